@@ -206,8 +206,8 @@ TEST_F(CreoFilesTest, PaintedFromAbove) {
   EXPECT_EQ(ColorOf(bolt(1)), (Color{1, 0, 0}));
 }
 
-// Their zoom counts where the model was as large then as it is now. Others come from a template.
-TEST_F(CreoFilesTest, SavedViews) {
+// The zoom of views counts where the model was as large then as it is now. Others come from a template.
+TEST_F(CreoFilesTest, NotesAndViewsOfAssemblies) {
   const auto list = [](const char* name, std::vector<double> numbers) { return CreoField::Numbers(name, numbers); };
   const auto view = [&](const char* name, double scale, double size, double window = 100) {
     const double s = scale;
@@ -220,14 +220,19 @@ TEST_F(CreoFilesTest, SavedViews) {
                       list("current_model_outline", {0, 0, 0, size, size, size})}});
   };
   const CreoField room("disp_outl_info", {list("disp_outline", {0, 0, 0, 10, 10, 10})});
+  const CreoField words("line_array", {{"text_array", {{"text_array", {{"text_value", "weld all"}}}}}});
+  const CreoField note("notes", {{"note_text", {{"line_array", {words}}}}});
   const LoadedModel loaded = Read(Write("all.asm.1", Assembly({}, {},
                                                               {{"BasicData", CreoData({"Sld_BasicData", {room}})},
+                                                               {"Notes", CreoData({"Sld_Notes", {{"notes", {note}}}})},
                                                                {"ModelView#0", view("no name", 10, 10)},
                                                                {"ModelView#1", view("DETAIL", 50, 10)},
                                                                {"ModelView#10", view("RIGHT", 50, 300)},
                                                                {"ModelView#1073741824", view("DEFAULT", 1, 0, 0)}})));
   const auto& views = loaded.model->roots.at(0)->views;
   ASSERT_THAT(views, SizeIs(2)) << "without the last one, and one that nobody has set";
+  EXPECT_EQ(views[0]->annotations, loaded.model->roots.at(0)->annotations);
+  EXPECT_THAT(views[0]->annotations, SizeIs(1));
   const Camera& detail = *views[0]->scene_display_parameters->camera;
   EXPECT_EQ(views[0]->name(), "DETAIL");
   EXPECT_EQ(detail.up, (Vec3{0, 0, 1}));

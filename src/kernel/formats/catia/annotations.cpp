@@ -1,12 +1,16 @@
 #include "kernel/formats/catia/annotations.h"
 
 #include <algorithm>
+#include <cmath>
 #include <unordered_map>
 
 #include "base/report.h"
+#include "base/whole.h"
+#include "kernel/bodies/unreadable.h"
 #include "kernel/formats/catia/looks.h"
 #include "kernel/formats/formats.h"
 #include "kernel/formats/shared/annotation_sketch.h"
+#include "kernel/formats/shared/losses.h"
 #include "kernel/formats/shared/topology_links.h"
 #include "kernel/markup/rich_text.h"
 #include "kernel/topology/shape.h"
@@ -14,16 +18,22 @@
 namespace kvn::kernel::catia {
 namespace {
 
-constexpr std::string_view kText = "RTFString";
+constexpr std::string_view kText = "RTFString", kAnnotation = "AnnotBloc";
 
+bool IsFinite(double number) { return std::isfinite(number); }
+
+// 0 where it isn't told.
 double NumberOf(const Object& object, std::string_view name, size_t place = 0) {
   const Property* const property = object.Find(name);
-  return property && place < property->numbers.size() ? property->numbers[place] : 0;
+  const double number = property && place < property->numbers.size() ? property->numbers[place] : 0;
+  if (!IsFinite(number)) throw Unreadable{"an unknown number"};
+  return number;
 }
 
 struct Words {
   std::vector<std::string> lines;
   double height = 0;
+  std::string font;
 };
 
 Words WordsOf(const Object& text) {
@@ -36,6 +46,7 @@ Words WordsOf(const Object& text) {
   RichText::Position position;
   while (const auto piece = rich.Read(position)) {
     all += piece->text;
+    if (words.font.empty()) words.font = piece->format.font;
     words.height = std::max(words.height, 2 * piece->format.size / 1000.);  // in the place of half points
   }
   if (!(words.height > 0)) words.height = kUsualHeight;
@@ -59,51 +70,61 @@ class Reader {
          const std::vector<Ref<RepresentationItem>>& items, const PmiOptions& options)
       : objects_(objects), items_(items), options_(options) {
     for (const Object& feature : features)
-      if (const Property* const annotation = feature.Find("AnnotBloc"))
-        for (const uint32_t text : annotation->elsewhere) distances_[text] = NumberOf(feature, annotation->name, 1);
+      if (const Property* const annotation = feature.Find(kAnnotation))
+        for (const uint32_t text : annotation->elsewhere) annotations_[text] = &feature;
   }
 
   std::vector<Ref<AnnotationEntity>> Read() {
     std::vector<Ref<AnnotationEntity>> annotations;
-    int others = 0, unused = 0;
+    Losses losses;
+    int deleted = 0;
     for (const Object& object : objects_) {
       const Object* const group = Find(objects_, object.father);
       if (!group || !group->Find("DrwTextList")) continue;
-      const std::optional<Placement> plane = PlaneOf(group->father);
-      if (!plane || !object.Find(kText)) ++others;
-      else if (!distances_.empty() && !distances_.contains(object.number)) ++unused;
-      else if (const Ref<AnnotationItem> item = AnnotationOf(object, *plane)) annotations.emplace_back(item);
+      if (!annotations_.empty() && object.Find(kText) && !annotations_.contains(object.number)) ++deleted;
+      else
+        losses.Try([&] {
+          if (const Ref<AnnotationItem> item = AnnotationOf(object, PlaneOf(group->father)))
+            annotations.emplace_back(item);
+        });
     }
     LinkToSubjects(subjects_, items_);
-    if (others > 0) Report(Severity::Warning, "Annotations that can't be read: " + std::to_string(others));
-    if (unused > 0) Report(Severity::Message, "Texts of deleted annotations, left out: " + std::to_string(unused));
+    losses.ReportAs("Annotations");
+    if (deleted > 0) Report(Severity::Message, "Texts of deleted annotations, left out: " + std::to_string(deleted));
+    if (annotations_.empty() && !annotations.empty())  // nobody has seen how files since 2008 tell it
+      Report(Severity::Warning, "How far annotations stand before their views isn't known, nor which are deleted: " +
+                                    std::to_string(annotations.size()));
     return annotations;
   }
 
  private:
   // Views lie in the plane of their sketch.
-  std::optional<Placement> PlaneOf(uint32_t view) {
+  const Placement& PlaneOf(uint32_t view) {
     if (planes_.empty())
       for (const Object& object : objects_)
-        if (const Property* const data = object.Find("DataBloc"); data && data->numbers.size() >= 9) {
+        if (const Property* const data = object.Find("DataBloc");
+            data && data->numbers.size() >= 9 && std::ranges::all_of(data->numbers, IsFinite)) {
           const std::vector<double>& n = data->numbers;
           planes_.try_emplace(object.father, Placement{{n[6], n[7], n[8]}, {n[0], n[1], n[2]}, {n[3], n[4], n[5]}});
         }
     const auto plane = planes_.find(view);
-    return plane == planes_.end() ? std::nullopt : std::optional(plane->second);
+    if (plane == planes_.end()) throw Unreadable{"a view without a plane"};
+    return plane->second;
   }
 
   // Null for a text without words.
   Ref<AnnotationItem> AnnotationOf(const Object& text, Placement plane) {
+    if (!text.Find(kText)) throw Unreadable{"not a text"};
     const Words words = WordsOf(text);
     if (words.lines.empty()) return nullptr;
-    if (const auto distance = distances_.find(text.number); distance != distances_.end())
-      plane.origin += plane.Z() * distance->second;
+    if (const auto annotation = annotations_.find(text.number); annotation != annotations_.end())
+      plane.origin += plane.Z() * NumberOf(*annotation->second, kAnnotation, 1);  // how far it stands before the view
     AnnotationSketch sketch{.plane = plane, .color = ColorOf(text)};
     sketch.is_hidden = ByteAt(text.LookOf("VPGlobal"), 1) & kIsHidden;
     const auto in_space = [&](Vec2 v) { return plane.origin + plane.x * v.x + plane.y * v.y; };
     const Vec2 place{NumberOf(text, "AnnPositionX"), NumberOf(text, "AnnPositionY")};
     sketch.AddLines(words.lines, {in_space(place), plane.x, plane.y}, words.height, AnchorOf(text));
+    for (AnnotationSketch::Text& line : sketch.texts) line.font = words.font;
     AnnotationSketch flat;
     flat.AddLines(words.lines, {{place.x, place.y, 0}}, words.height, AnchorOf(text));
     const Box room = flat.Room();
@@ -123,7 +144,7 @@ class Reader {
 
   // What of the text lies at its place: 1 to 3 are its left side from top to bottom, then come its middle and its right.
   static Vec2 AnchorOf(const Object& text) {
-    const int anchor = std::clamp(static_cast<int>(NumberOf(text, "AnchorPos")), 1, 9) - 1;
+    const int anchor = std::clamp(ToWhole(NumberOf(text, "AnchorPos")), 1, 9) - 1;
     return {anchor / 3 / 2., 1 - anchor % 3 / 2.};
   }
 
@@ -148,8 +169,8 @@ class Reader {
   const std::vector<Object>& objects_;
   const std::vector<Ref<RepresentationItem>>& items_;
   const PmiOptions& options_;
-  std::unordered_map<uint32_t, double> distances_;  // of texts from the planes of their views
-  std::unordered_map<uint32_t, Placement> planes_;  // of views
+  std::unordered_map<uint32_t, const Object*> annotations_;  // of the part, by their texts
+  std::unordered_map<uint32_t, Placement> planes_;           // of views
   std::vector<MarkupSubjects> subjects_;
   std::optional<PiecesInSpace> pieces_;  // once a leader ends there
 };

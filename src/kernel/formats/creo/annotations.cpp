@@ -179,8 +179,10 @@ std::unordered_set<int> Notes::Edges() const {
 }
 
 Notes ReadNotes(const Sections& sections) {
+  constexpr int kTurnsToViewer = -2;
   Notes notes;
   Losses losses;
+  int in_planes = 0;
   losses.Try([&] {
     const Data data(sections.Content("Notes"), sections.allowance());
     std::optional<Box> room;
@@ -196,6 +198,7 @@ Notes ReadNotes(const Sections& sections) {
           if (!room) room = ShownRoom(sections);
           note.place = PlaceIn(*room, place);
           ReadLeaders(leaders, note);
+          in_planes += model.Whole("annot_plane_id", kTurnsToViewer) != kTurnsToViewer;
         }
         if (!note.lines.empty()) notes.all.push_back(std::move(note));
       });
@@ -206,6 +209,8 @@ Notes ReadNotes(const Sections& sections) {
     notes.seen = LastPose(sections);
   });
   losses.ReportAs("Notes");
+  if (in_planes > 0)
+    Report(Severity::Warning, "Notes in planes, which turn to the viewer instead: " + std::to_string(in_planes));
   losses.Try([&] {
     if (CountShown(sections) > notes.all.size())
       Report(Severity::Warning, "Dimensions, tolerances and datums that are shown in space are left out");

@@ -18,7 +18,12 @@ constexpr std::string_view kSection = "ModelView#", kLast = "ModelView#0";
 // From points of the model to those of the screen: rows for x, y, z and the origin.
 using ToScreen = std::span<const double>;
 
-Placement PoseOf(ToScreen m) { return {{}, Normalized(Vec3{m[0], m[4], m[8]}), Normalized(Vec3{m[1], m[5], m[9]})}; }
+Placement PoseOf(ToScreen m) {
+  constexpr double kNear = 1e-3;
+  const Placement pose{{}, Normalized(Vec3{m[0], m[4], m[8]}), Normalized(Vec3{m[1], m[5], m[9]})};
+  if (!(std::abs(Length(pose.Z()) - 1) < kNear)) throw Unreadable{"it looks nowhere"};
+  return pose;
+}
 
 Box BoxIn(const Field& field, std::string_view name) {
   const std::span<const double> n = field.Numbers(name, 6);
@@ -70,7 +75,9 @@ bool ChangesModel(const Field& view) {
 
 Box ShownRoom(const Sections& sections) {
   const Data basics(sections.Content("BasicData"), sections.allowance());
-  return BoxIn(basics["Sld_BasicData"]["disp_outl_info"], "disp_outline");
+  const Box room = BoxIn(basics["Sld_BasicData"]["disp_outl_info"], "disp_outline");
+  if (room.IsEmpty() || !std::isfinite(room.Diagonal())) throw Unreadable{"nothing is shown"};
+  return room;
 }
 
 Placement LastPose(const Sections& sections) {

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "kernel/formats/dwg/entities.h"
+#include "kernel/formats/dwg/picture.h"
 #include "kernel/formats/dwg/stored_data.h"
 #include "kernel/formats/dwg/variables.h"
 #include "kernel/formats/formats.h"
@@ -49,7 +50,7 @@ class Converter : public Names {
       if (&block == model_ || &block == paper_) continue;
       out_.Begin("BLOCK");
       out_.PutText(2, block.name), out_.PutPoint(10, block.base);
-      if (!block.path.empty()) out_.Put(70, 4), out_.PutText(1, block.path);
+      if (!block.path.empty()) out_.Put(70, block.is_overlay ? 12 : 4), out_.PutText(1, block.path);
       WriteEntities(block.entities, false);
       out_.Begin("ENDBLK");
     }
@@ -81,6 +82,7 @@ class Converter : public Names {
     Vec3 base;
     std::vector<Handle> entities;
     std::string path = {};  // of another drawing
+    bool is_overlay = false;
   };
 
   void Section(std::string_view name) {
@@ -106,7 +108,7 @@ class Converter : public Names {
           names_[handle] = std::move(name);
         }
         if (is_table || kind == Layout || directory_.ClassOf(kind) == "LAYOUT" ||
-            directory_.ClassOf(kind) == "IMAGEDEF")
+            directory_.ClassOf(kind) == "IMAGEDEF" || directory_.ClassOf(kind) == "SPATIAL_FILTER")
           objects_.push_back(std::move(entry));
       });
     for (Block& block : blocks_) {
@@ -120,11 +122,12 @@ class Converter : public Names {
     Bits& data = entry.data;
     const Release release = sections_.release;
     data.Flag(), data.Flag();
-    const bool is_file = data.Few(2) != 0;                     // of another drawing
+    const bool is_attached = data.Flag(), is_overlay = data.Flag();
+    const bool is_file = is_attached || is_overlay;            // another drawing
     const bool is_unloaded = release >= R2000 && data.Flag();  // users do so with what shall not be seen
     const int count = release >= R2004 && !is_file ? data.Long() : 0;
     Block block{entry.handle, std::move(name), data.Point(), {}};
-    if (is_file && !is_unloaded) block.path = entry.ReadText();
+    if (is_file && !is_unloaded) block.path = entry.ReadText(), block.is_overlay = is_overlay;
     entry.ReadHandle();
     const auto start = entry.ReadHandle();
     if (release >= R2004) {
@@ -158,6 +161,7 @@ class Converter : public Names {
     begin("$DWGCODEPAGE"), out_.PutText(3, CodePageOf(sections_.code_page));
     begin("$INSUNITS"), out_.Put(70, variables.unit);
     begin("$LTSCALE"), out_.Put(40, variables.line_scale);
+    begin("$VISRETAIN"), out_.Put(70, variables.decides_layers);
     begin("$TILEMODE"), out_.Put(70, variables.shows_model);
   }
 
@@ -299,8 +303,10 @@ class Converter : public Names {
     const size_t before = out_.result.groups.size();
     std::vector<Handle> owned;
     try {
+      if (IsUnread(entry, directory_) && WritePictureOf(entry, is_on_paper)) return;
       out_.Begin(out_.result.texts.emplace_back(type));
       WriteLook(entry, is_on_paper);
+      WriteColorOf(entry);
       if (entry.kind == Viewport) out_.Put(69, ++viewports_);  // the first is the paper itself
       owned = WriteEntity(entry, type, directory_, *this, out_);
     } catch (const Unreadable&) {
@@ -314,22 +320,37 @@ class Converter : public Names {
     out_.Begin("SEQEND");
   }
 
+  // False when it isn't all that the entity shows.
+  bool WritePictureOf(const Entry& entry, bool is_on_paper) {
+    const std::string picture = entry.ReadPicture();
+    const auto begin = [&](std::string_view type, std::optional<int> color) {
+      out_.Begin(type);
+      WriteLook(entry, is_on_paper);
+      if (color) WriteColor(*color);
+      else WriteColorOf(entry);
+    };
+    return !picture.empty() && WritePicture(picture, begin, out_);
+  }
+
   void WriteLook(const Entry& entry, bool is_on_paper) {
     enum { ByLayer, ByBlock, Continuous, Own };
-    constexpr int kByLayer = 256;
     out_.PutHandle(5, entry.handle);
     out_.PutText(8, NameOf(entry.layer));
     if (is_on_paper) out_.Put(67, 1);
     if (entry.is_invisible) out_.Put(60, 1);
-    if (const size_t* const place = entry.named_color ? directory_.Find(entry.named_color) : nullptr)
-      WriteColor(Entry(directory_, *place).ReadColor());
-    else if (entry.full_color >= 0) out_.Put(420, entry.full_color);
-    else if (entry.color != kByLayer) out_.Put(62, entry.color);
     if (entry.transparency) out_.Put(440, entry.transparency);
     if (sections_.release >= R2000) out_.Put(370, WidthOf(entry.width));
     if (entry.line_form == Own) out_.PutText(6, NameOf(entry.line_pattern));
     else if (entry.line_form != ByLayer) out_.PutText(6, entry.line_form == ByBlock ? "BYBLOCK" : "CONTINUOUS");
     if (entry.line_scale != 1) out_.Put(48, entry.line_scale);
+  }
+
+  void WriteColorOf(const Entry& entry) {
+    constexpr int kByLayer = 256;
+    if (const size_t* const place = entry.named_color ? directory_.Find(entry.named_color) : nullptr)
+      WriteColor(Entry(directory_, *place).ReadColor());
+    else if (entry.full_color >= 0) out_.Put(420, entry.full_color);
+    else if (entry.color != kByLayer) out_.Put(62, entry.color);
   }
 
   // --- papers and pictures
@@ -341,6 +362,8 @@ class Converter : public Names {
           entry.data.Long(), entry.data.RawPoint();
           out_.Begin("IMAGEDEF");
           out_.PutHandle(5, entry.handle), out_.PutText(1, entry.ReadText());
+        } else if (directory_.ClassOf(entry.kind) == "SPATIAL_FILTER") {
+          out_.Begin("SPATIAL_FILTER");
         } else if (entry.kind == Layout || directory_.ClassOf(entry.kind) == "LAYOUT") {
           WriteLayout(entry);
         }

@@ -23,7 +23,7 @@ class Writer {
         release_(directory.sections.release) {}
 
   std::vector<Handle> Write() {
-    if (const Row* const row = Find(entry_.kind, type_)) row->write(*this);
+    if (const Row* const row = Find(entry_.kind, type_); row && row->write) row->write(*this);
     return std::move(owned_);
   }
 
@@ -31,7 +31,7 @@ class Writer {
   struct Row {
     int kind;
     std::string_view type;
-    void (*write)(Writer&);
+    void (*write)(Writer&);  // null where nothing but the name is known
   };
   static const Row* Find(int kind, std::string_view type);
 
@@ -44,7 +44,7 @@ class Writer {
 
   bool Since(Release release) const { return release_ >= release; }
 
-  void WriteNothing() {}  // but its name, so that one hears of it
+  void WriteNothing() {}  // what only covers others
 
   // --- texts
 
@@ -454,9 +454,11 @@ constexpr Writer::Row Writer::kRows[] = {
     {OfClass, "SWEPTSURFACE", Call<&Writer::WriteBody>},
     {OfClass, "IMAGE", Call<&Writer::WritePicture>},
     {Viewport, "VIEWPORT", Call<&Writer::WriteViewport>},
-    {Shape, "SHAPE", Call<&Writer::WriteNothing>},
-    {OleFrame, "OLEFRAME", Call<&Writer::WriteNothing>},
-    {Ole2Frame, "OLE2FRAME", Call<&Writer::WriteNothing>},
+    {Shape, "SHAPE", nullptr},
+    {OleFrame, "OLEFRAME", nullptr},
+    {Ole2Frame, "OLE2FRAME", nullptr},
+    {OfClass, "WIPEOUT", Call<&Writer::WriteNothing>},
+    {OfAnotherProgram, "ACAD_PROXY_ENTITY", nullptr},
 };
 
 const Writer::Row* Writer::Find(int kind, std::string_view type) {
@@ -477,6 +479,11 @@ std::string_view TypeOf(const Entry& entry, const Directory& directory) {
   }
   const Writer::Row* const row = Writer::Find(entry.kind, {});
   return row ? row->type : std::string_view();
+}
+
+bool IsUnread(const Entry& entry, const Directory& directory) {
+  const Writer::Row* const row = Writer::Find(entry.kind, TypeOf(entry, directory));
+  return !row || !row->write;
 }
 
 std::vector<Handle> WriteEntity(Entry& entry, std::string_view type, const Directory& directory, const Names& names,

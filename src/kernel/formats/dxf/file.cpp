@@ -227,10 +227,12 @@ void File::ReadBlocks(std::span<const Record> records) {
     if (records[i].type != "BLOCK") continue;
     size_t end = i + 1;
     while (end < records.size() && records[end].type != "ENDBLK") ++end;
-    constexpr int kOtherDrawing = 4 | 8;
-    const std::string_view name = records[i].Text(2);
-    const std::string_view path = records[i].Integer(70) & kOtherDrawing ? records[i].Text(1) : std::string_view();
-    blocks.try_emplace(UpperCase(name), Block{name, records[i].Point(10), records.subspan(i + 1, end - i - 1), path});
+    constexpr int kAttachment = 4, kOverlay = 8;
+    const Record& record = records[i];
+    const int flags = record.Integer(70);
+    Block block{record.Text(2), record.Point(10), records.subspan(i + 1, end - i - 1), {}};
+    if (flags & (kAttachment | kOverlay)) block.path = record.Text(1), block.is_overlay = flags & kOverlay;
+    blocks.try_emplace(UpperCase(block.name), block);
     i = end;
   }
 }

@@ -43,7 +43,8 @@ struct Block {
   std::string_view name;
   Vec3 base;
   std::span<const Record> records;
-  std::string_view path;  // of the drawing that it shows instead; else empty
+  std::string_view path;    // of the drawing that it shows instead; else empty
+  bool is_overlay = false;  // which only the drawing at the top shows
 };
 
 class File {

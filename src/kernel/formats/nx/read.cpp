@@ -13,6 +13,7 @@
 #include "kernel/formats/nx/old_components.h"
 #include "kernel/formats/nx/piece_links.h"
 #include "kernel/formats/nx/records.h"
+#include "kernel/formats/nx/references.h"
 #include "kernel/formats/nx/shown_bodies.h"
 #include "kernel/formats/nx/shown_components.h"
 #include "kernel/formats/parasolid/streams.h"

@@ -73,7 +73,7 @@ class Drawer {
   void Write(const AnnotationSketch::Text& text) {
     SetColor(text.color);
     const std::string& family = text.font.empty() ? options_.font : text.font;
-    const fonts::Font font{family};
+    const fonts::Font font{.family = family, .attributes = text.font_attributes};
     const std::vector<std::string> pieces = SignsAndTextsIn(text.words);
     const double natural = WidthOfWords(text.words, font) * text.height;
     const double scale = text.width > 0 && natural > 0 ? text.width / natural : 1;
@@ -83,7 +83,8 @@ class Drawer {
       if (const std::vector<std::vector<Vec2>> strokes = StrokesOf(piece); !strokes.empty()) {
         DrawSign(strokes, place, {width, text.height});
       } else if (width > 0) {
-        if (std::exchange(font_, family) != family) writer_.SetFont(fonts::KeyOf(font));
+        if (const std::pair now(family, font.attributes); std::exchange(font_, now) != now)
+          writer_.SetFont(fonts::KeyOf(font));
         writer_.AddTextAt(piece, width / text.height, place.origin, place.x * text.height, place.y * text.height);
       }
       place.origin += place.x * width;
@@ -107,7 +108,7 @@ class Drawer {
   const Ref<TessellationMarkup> drawing_ = Make<TessellationMarkup>();
   MarkupWriter writer_;
   std::optional<Color> color_;
-  std::optional<std::string> font_;
+  std::optional<std::pair<std::string, uint8_t>> font_;
 };
 
 }  // namespace

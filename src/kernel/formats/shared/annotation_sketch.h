@@ -28,6 +28,7 @@ struct AnnotationSketch {
     double width = 0;                 // 0 for as wide as its letters are
     std::optional<Color> color = {};  // that of the sketch by default
     std::string font = {};            // that of the host by default
+    uint8_t font_attributes = 0;      // bits of fonts::FontAttribute
   };
   struct Line {
     std::vector<Vec3> points;

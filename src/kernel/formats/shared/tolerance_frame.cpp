@@ -55,7 +55,7 @@ constexpr std::pair<std::string_view, std::string_view> kStrokes[] = {{"⏤", "0
                                                                       {"Ⓕ", "o554,43 47 67,45 65"},
                                                                       {"Ⓤ", "o554,37 34 43 63 74 77"},
                                                                       {"Ⓔ", "o554,63 43 47 67,45 65"},
-                                                                      {"⌴", "17 12 82 87"},
+                                                                      {"⌴", "17 12 92 97"},
                                                                       {"⌵", "18 52 98"},
                                                                       {"↧", "28 88,58 51,34 51 74"}};
 
@@ -213,7 +213,7 @@ class FrameReader {
     else if (std::string_view("0123456789.,").find(text[0]) != std::string_view::npos) AddNumber(text, before);
     else if (!has_value_ && SetZone(text, before)) return;
     else if (text == kMost && limit_) SetLimit(row_->value->maximum_bonus, *std::exchange(limit_, {}));
-    else if (StrokesOf(text).empty()) AddDatum(text);
+    else if (StrokesOf(text).empty() && text[0] != '<') AddDatum(text);  // "<MOD-X>" is a sign that nobody knows
   }
 
   Ref<FeatureControlFrame> frame = Make<FeatureControlFrame>();

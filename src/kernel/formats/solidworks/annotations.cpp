@@ -1,6 +1,8 @@
 #include "kernel/formats/solidworks/annotations.h"
 
 #include <algorithm>
+#include <optional>
+#include <set>
 #include <unordered_map>
 
 #include "kernel/formats/shared/little_endian.h"
@@ -34,7 +36,6 @@ class Builder {
         saved_(SavedViewsIn(drawings_)),
         metre_(1000 / unit),
         options_(options) {
-    for (const SavedView& view : saved_) viewers_.push_back(CameraOnto(Box(), view.pose));
     if (const Box room = RoomIn(lists); !room.IsEmpty()) room_ = {room.min * metre_, room.max * metre_};
   }
 
@@ -42,6 +43,8 @@ class Builder {
     const std::vector<DrawnAnnotation> all = ReadDrawnAnnotations(drawings_, nodes);
     scale_ = ScaleOf(all);
     seen_ = LastPoseIn(drawings_);
+    for (size_t i = 0; i < all.size(); ++i) members_[all[i].orientation].push_back(i);
+    NoteViewers();
     for (const DrawnAnnotation& drawn : all) Add(drawn);
     for (const auto& [name, number, pose] : orientations_) {
       const Ref<View> view = ViewOf(name, {number}, pose);
@@ -63,20 +66,24 @@ class Builder {
                             .areas = InUnits(drawn.areas),
                             .is_basic = drawn.is_boxed && drawn.kind == AnnotationKind::Dimension};
     for (const DrawnText& text : drawn.texts) sketch.texts.push_back(TextOf(text));
-    sketch.FaceViewers(ViewersOf(drawn.view));
+    sketch.FaceViewers(viewers_[drawn.orientation]);
     const Ref<AnnotationItem> item = MakeAnnotation(sketch, options_);
     result_.items.emplace_back(item.get());
-    places_.push_back({drawn.view, sketch.Room()});
+    rooms_.push_back(sketch.Room());
     if (!drawn.subjects.empty()) result_.faces.emplace_back(item->markup, FacesOf(drawn.subjects));
   }
 
   // Texts were turned to whoever looked at them last; the saved views that show them have to be readable.
-  std::vector<const Camera*> ViewersOf(uint32_t orientation) const {
-    std::vector<const Camera*> viewers;
-    for (size_t i = 0; i < saved_.size(); ++i)
-      if (std::ranges::find(saved_[i].orientations, orientation) != saved_[i].orientations.end())
-        viewers.push_back(viewers_[i].get());
-    return viewers;
+  void NoteViewers() {
+    Quota shown;  // in damaged files, thousands of views show all of thousands
+    shown.Raise(20'000'000);
+    for (const SavedView& view : saved_) {
+      const Camera* const camera = cameras_.emplace_back(CameraOnto(Box(), view.pose)).get();
+      for (const uint32_t orientation : view.orientations) {
+        viewers_[orientation].push_back(camera);
+        shown.Take(members_[orientation].size());
+      }
+    }
   }
 
   std::vector<AnnotationSketch::Line> InUnits(std::vector<AnnotationSketch::Line> lines) const {
@@ -92,50 +99,49 @@ class Builder {
     Placement place = text.plane.value_or(seen_);
     place.origin = text.corner * metre_ + place.y * (size * kBelow);
     const double width = text.is_sign ? text.size : text.width * scale_;
-    return {text.words, place, size * kCapitals, width * metre_, text.color, text.font};
+    return {text.words, place, size * kCapitals, width * metre_, text.color, text.font, text.font_attributes};
   }
 
   // Annotations name meshes of faces, which have the identifiers that these have in their bodies.
   std::vector<uint32_t> FacesOf(const std::vector<uint32_t>& meshes) {
-    if (faces_.empty())
-      for (const DrawnFace& face : DrawnFacesIn(lists_)) faces_.emplace(face.number, face.identifier);
+    if (!faces_) {
+      faces_.emplace();
+      for (const DrawnFace& face : DrawnFacesIn(lists_)) faces_->emplace(face.number, face.identifier);
+    }
     std::vector<uint32_t> faces;
     for (const uint32_t mesh : meshes)
-      if (const auto face = faces_.find(mesh); face != faces_.end()) faces.push_back(face->second);
+      if (const auto face = faces_->find(mesh); face != faces_->end()) faces.push_back(face->second);
     return faces;
   }
 
   // With what is written in these orientations. How the camera was turned is known; how much it showed went with the
   // size of the window.
-  Ref<View> ViewOf(const std::string& name, const std::vector<uint32_t>& orientations, const Placement& pose) const {
-    std::vector<Ref<AnnotationEntity>> shown;
+  Ref<View> ViewOf(const std::string& name, const std::set<uint32_t>& orientations, const Placement& pose) {
+    std::vector<size_t> shown;
+    for (const uint32_t orientation : orientations)
+      shown.insert(shown.end(), members_[orientation].begin(), members_[orientation].end());
+    std::ranges::sort(shown);
     std::vector<Box> rooms{room_};
-    for (size_t i = 0; i < places_.size(); ++i) {
-      if (std::ranges::find(orientations, places_[i].view) == orientations.end()) continue;
-      shown.push_back(result_.items[i]);
-      rooms.push_back(places_[i].room);
-    }
+    for (const size_t item : shown) rooms.push_back(rooms_[item]);
     const Ref<View> view = MakeSavedView(name, CameraOnto(rooms, pose));
-    view->annotations = std::move(shown);
+    for (const size_t item : shown) view->annotations.push_back(result_.items[item]);
     return view;
   }
-
-  struct Place {
-    uint32_t view = 0;
-    Box room;
-  };
 
   const std::string_view lists_, drawings_;
   const std::vector<Orientation> orientations_;
   const std::vector<SavedView> saved_;
-  std::vector<Ref<Camera>> viewers_;  // of these
+  std::vector<Ref<Camera>> cameras_;  // of these
+  // By orientations.
+  std::unordered_map<uint32_t, std::vector<const Camera*>> viewers_;
+  std::unordered_map<uint32_t, std::vector<size_t>> members_;
   const double metre_;
   const PmiOptions& options_;
   Box room_;
   double scale_ = 1;
-  Placement seen_;                                // in which texts stand that turn to the viewer
-  std::unordered_map<uint32_t, uint32_t> faces_;  // by their meshes
-  std::vector<Place> places_;                     // of the items
+  Placement seen_;                                               // in which texts stand that turn to the viewer
+  std::optional<std::unordered_map<uint32_t, uint32_t>> faces_;  // by their meshes
+  std::vector<Box> rooms_;                                       // of the items
   Annotations result_;
 };
 

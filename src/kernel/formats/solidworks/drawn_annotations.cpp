@@ -7,6 +7,7 @@
 #include "base/report.h"
 #include "base/stored_text.h"
 #include "base/text.h"
+#include "kernel/fonts/font_key.h"
 #include "kernel/formats/shared/little_endian.h"
 #include "kernel/formats/shared/losses.h"
 
@@ -27,6 +28,7 @@ constexpr std::pair<std::string_view, std::string_view> kSigns[] = {
     {"GTOL-SYMMETRY", "⌯"}, {"GTOL-SRUN", "↗"},  {"GTOL-TRUN", "⌰"}};
 
 constexpr double kPoint = 0.0254 / 72;  // of fonts, in metres
+constexpr uint32_t kBold = 8;
 
 enum class Record : uint32_t {
   Arc = 2,
@@ -64,7 +66,7 @@ class DrawingReader {
   DrawingReader(std::string_view bytes, Color color) : in_(bytes), color_(color) {}
 
   DrawnAnnotation Read() {
-    drawn_.view = in_.Get<uint32_t>();
+    drawn_.orientation = in_.Get<uint32_t>();
     if (in_.Get<uint32_t>() == 1) drawn_.kind = AnnotationKind::Dimension;
     in_.Pass(8);
     drawn_.subjects = in_.List<uint32_t>();
@@ -132,7 +134,8 @@ class DrawingReader {
       case Record::Font:
         height_ = ReadNumber(in_);
         if (const auto points = in_.Get<uint32_t>(); height_ < 0) height_ = points * kPoint;
-        in_.Pass(20);
+        in_.Pass(16);
+        attributes_ = in_.Get<uint32_t>() & kBold ? uint8_t{fonts::Bold} : uint8_t{0};
         font_ = ReadText(in_);
         in_.Pass(16);
         return true;
@@ -179,7 +182,7 @@ class DrawingReader {
   DrawnText ReadPlace() {
     DrawnText text;
     text.corner = ReadPoint(in_);
-    text.color = color_, text.font = font_, text.size = height_;
+    text.color = color_, text.font = font_, text.font_attributes = attributes_, text.size = height_;
     if (in_.Get<uint32_t>() != 0) {
       Placement plane;
       if (in_.Get<uint8_t>() != 0) plane.x = ReadPoint(in_), plane.y = ReadPoint(in_), in_.Pass(sizeof(Vec3));
@@ -223,6 +226,7 @@ class DrawingReader {
   DrawnAnnotation drawn_;
   double height_ = 0;
   std::string font_;
+  uint8_t attributes_ = 0;
 };
 
 }  // namespace

@@ -16,6 +16,7 @@ struct DrawnText {
   std::string words;  // or a sign
   bool is_sign = false;
   std::string font;
+  uint8_t font_attributes = 0;
   Color color;
   Vec3 corner;                     // the lower left one
   std::optional<Placement> plane;  // nothing where it turns to the viewer
@@ -25,7 +26,7 @@ struct DrawnText {
 
 struct DrawnAnnotation {
   AnnotationKind kind = AnnotationKind::Note;
-  uint32_t view = 0;
+  uint32_t orientation = 0;  // in which it is written
   std::vector<uint32_t> subjects;
   std::vector<DrawnText> texts;
   std::vector<AnnotationSketch::Line> lines, areas;

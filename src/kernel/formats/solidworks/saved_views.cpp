@@ -98,7 +98,7 @@ std::vector<SavedView> SavedViewsIn(std::string_view drawings) {
     for (uint32_t number = 0; text < end; ++text) {
       const auto [behind, error] = std::from_chars(text, end, number);
       if (error != std::errc()) break;
-      view.orientations.push_back(number);
+      view.orientations.insert(number);
       text = behind;
     }
   }

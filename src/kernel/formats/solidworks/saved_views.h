@@ -1,6 +1,7 @@
 // The views that designers keep, and the planes in which they write.
 #pragma once
 
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -17,7 +18,7 @@ struct Orientation {  // in which designers write: "*Front", "Notes Area"
 
 struct SavedView {
   std::string name;
-  std::vector<uint32_t> orientations;
+  std::set<uint32_t> orientations;
   Placement pose;
 };
 
