@@ -10,6 +10,7 @@
 #include "kernel/formats/jt/drawn_lines.h"
 #include "kernel/formats/jt/meaning.h"
 #include "kernel/formats/jt/output.h"
+#include "kernel/formats/shared/tolerance_frame.h"
 #include "kernel/geometry/surface.h"
 #include "kernel/graphics/cascade.h"
 #include "kernel/graphics/tables.h"
@@ -188,6 +189,8 @@ class NotesOutput {
     std::vector<uint32_t>& places = known->second;
     if (!is_new) return places;
     DrawnLines drawn = DrawnBy(markup);
+    losses_.pieces += drawn.left_out;
+    if (const auto* const gdt = As<GdtMarkup>(&markup)) losses_.values += !SayAll(gdt->Rows());
     losses_.kinds += KindOf(markup).code == kOther.code && markup.type() != MarkupType::Other;
     Sketch sketch{markup.name(), KindOf(markup), PlaneOf(markup, drawn.texts), std::move(drawn.texts)};
     const Properties properties = PropertiesOf(markup);
@@ -464,6 +467,8 @@ void NoteLosses::Tell() const {
     if (count) Report(Severity::Warning, what + std::to_string(count));
   };
   tell(drawings, "Annotations without their drawing, since that turns to the viewer: ");
+  tell(pieces, "Symbols, points and pictures in annotations that the format can't have: ");
+  tell(values, "Annotations with values that the format can't have: ");
   tell(kinds, "Annotations of kinds that the format doesn't know, which other programs only draw: ");
   tell(links, "Links of annotations that the format can't have: ");
   tell(views, "Views that are left out, since they have no camera: ");
