@@ -66,6 +66,7 @@ class Reader {
       result_.views.push_back(stored.view);
     }
     SettleAnnotations(result_.views);
+    HideOutsideViews(result_.views);
     const auto report = [](size_t count, const std::string& what) {
       if (count > 0) Report(Severity::Warning, what + ": " + std::to_string(count));
     };
@@ -176,10 +177,8 @@ class Reader {
     for (const Arrow& arrow : record.arrows) {
       const Vec2 back{std::cos(arrow.angle), std::sin(arrow.angle)};
       const Vec3 tip = InSpace(arrow.tip, sketch);
-      // The triangles of datums are as large as their letters.
-      const bool is_datum = sketch.kind == AnnotationKind::Datum && !record.texts.empty();
-      sketch.AddArrow(tip, tip - InSpace(arrow.tip + back, sketch),
-                      is_datum ? record.texts.front().height : arrow.length, std::tan(arrow.width / 2));
+      const double length = sketch.kind == AnnotationKind::Datum ? record.text_size : arrow.length;
+      sketch.AddArrow(tip, tip - InSpace(arrow.tip + back, sketch), length, std::tan(arrow.width / 2));
     }
   }
 

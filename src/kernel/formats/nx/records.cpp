@@ -10,14 +10,16 @@ struct Style {
   std::string_view kind;
   int number_count, whole_count;
 };
-constexpr std::string_view kDimensionStyle = "PBDIMR";
+constexpr std::string_view kDimensionStyle = "PBDIMR", kUnits = "PBFMDP";
 constexpr Style kStyles[] = {
-    {kDimensionStyle, 14, 34}, {"PBFPS4", 6, 23}, {"PBNOT3", 4, 6}, {"PBCLN4", 9, 6}, {"PBFMDP", 2, 3}};
+    {kDimensionStyle, 14, 34}, {"PBFPS4", 6, 23}, {"PBNOT3", 4, 6}, {"PBCLN4", 9, 6}, {kUnits, 2, 3}};
 
 void ReadStyle(const Style& style, StoredInput& in, Record& record) {
   constexpr int kTolerance = 1;
   constexpr uint32_t kBasic = 8;
-  for (int i = 0; i < style.number_count; ++i) in.Number();
+  const double first = in.Number();
+  if (style.kind != kUnits) record.text_size = first;
+  for (int i = 1; i < style.number_count; ++i) in.Number();
   for (int i = 0; i < style.whole_count; ++i) {
     const uint32_t value = in.Long();
     if (i == kTolerance && style.kind == kDimensionStyle) record.is_basic = value == kBasic;

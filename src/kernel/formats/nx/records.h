@@ -44,6 +44,7 @@ struct Record {
   std::vector<Arrow> arrows;
   std::vector<double> numbers;
   std::vector<Color> colors;
+  double text_size = 0;  // of its letters with the room around them
   std::optional<uint32_t> line_color;
   bool is_basic = false;  // a dimension that is exact in theory
   bool is_whole = true;   // else something unknown stands before the own values

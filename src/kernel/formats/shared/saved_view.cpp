@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "kernel/graphics/tables.h"
+
 namespace kvn::kernel {
 
 Ref<View> MakeSavedView(std::string name, const Ref<Camera>& camera) {
@@ -59,6 +61,14 @@ void SettleAnnotations(const std::vector<Ref<View>>& views) {
   const bool tells_annotations =
       std::ranges::any_of(views, [](const Ref<View>& view) { return !view->annotations.empty(); });
   for (const Ref<View>& view : views) view->has_visibility = tells_annotations;
+}
+
+void HideOutsideViews(const std::vector<Ref<View>>& views) {
+  for (const Ref<View>& view : views) {
+    if (view->is_annotation_view) continue;
+    for (const Ref<AnnotationEntity>& annotation : view->annotations)
+      if (const auto* const item = As<AnnotationItem>(annotation.get())) SetShow(*item->markup, false);
+  }
 }
 
 }  // namespace kvn::kernel
