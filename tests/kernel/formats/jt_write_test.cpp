@@ -455,6 +455,9 @@ TEST(JtWriteTest, AnnotationsKeepTheirMeaningAndTheirColors) {
       writer.SetColor(Tables().AddColor({red, 0, 0}));
       for (const double x : {0., 50.}) writer.AddPoint(Drawing::Polyline, {x, red, 0});
       writer.EndShape();
+      for (const Vec3& corner : {Vec3{0, red, 0}, {1, red, 0}, {0, red, 1}})
+        writer.AddPoint(Drawing::Triangles, corner);
+      writer.EndShape();
     }
     auto item = Make<AnnotationItem>();
     item->markup = markup;
@@ -501,6 +504,15 @@ TEST(JtWriteTest, AnnotationsKeepTheirMeaningAndTheirColors) {
     const Ref<ModelFile> copy = Copy(*model, version, JtContent::MeshesAndBodies);
     EXPECT_THAT(NotesOf(*copy), testing::UnorderedElementsAreArray(notes));
     EXPECT_EQ(As<GdtMarkup>(MarkupsOf(copy->Parts().at(0)->annotations).at(2))->tolerances.size(), 2u);
+    double red = -1;
+    const Markup& first = *MarkupsOf(copy->Parts().at(0)->annotations).at(0);
+    const std::vector<DrawnItem> items = ItemsOf(*first.tessellation).value();
+    for (const DrawnItem& item : items) {
+      if (item.kind == Drawing::Color) red = Tables().ColorAt(item.codes.at(0))->red;
+      if (!item.points.empty()) {
+        EXPECT_NEAR(item.points[0].y, red, 1e-6);
+      }
+    }
   }
 }
 

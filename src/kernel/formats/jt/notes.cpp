@@ -179,14 +179,12 @@ class Builder {
   AnnotationSketch DrawnAs(const Sketch& sketch) const {
     AnnotationSketch drawn{.plane = sketch.plane, .color = ColorIn(Find(sketch.properties, kLineColor))};
     if (!drawn.color) drawn.color = ColorIn(Find(sketch.properties, "textColour"));
-    const auto colors = [&](std::string_view key, size_t count) {
-      return ColorsIn(Find(sketch.properties, key), count);
-    };
-    const auto line_colors = colors(kLineColors, sketch.lines.size());
-    const auto area_colors = colors(kAreaColors, sketch.fillings.size());
-    auto text_colors = colors(kTextColors, sketch.texts.size());
-    for (size_t i = 0; i < sketch.lines.size(); ++i) drawn.lines.push_back({sketch.lines[i], line_colors[i]});
-    for (size_t i = 0; i < sketch.fillings.size(); ++i) drawn.areas.push_back({sketch.fillings[i], area_colors[i]});
+    const auto line_colors = ColorsIn(Find(sketch.properties, kLineColors), sketch.lines.size());
+    auto text_colors = ColorsIn(Find(sketch.properties, kTextColors), sketch.texts.size());
+    auto filling = sketch.fillings.begin();
+    for (size_t i = 0; i < sketch.lines.size(); ++i)
+      if (!sketch.lines[i].empty()) drawn.lines.push_back({sketch.lines[i], line_colors[i]});
+      else if (filling != sketch.fillings.end()) drawn.areas.push_back({*filling++, line_colors[i]});
     for (const Sketch::Text& text : sketch.texts) {
       std::optional<Color>& color = text_colors[static_cast<size_t>(&text - sketch.texts.data())];
       if (!color) color = ColorIn(Find(sketch.properties, kTextColor));

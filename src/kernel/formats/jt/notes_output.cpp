@@ -251,19 +251,17 @@ class NotesOutput {
 
   // The format has one colour for lines and one for texts. Where there are more, our reader finds them in lists.
   static Properties ColorsOf(const Sketch& sketch) {
-    std::vector<Color> lines, areas, texts;
-    for (const DrawnLine& line : sketch.lines) (line.is_filled ? areas : lines).push_back(line.color);
+    std::vector<Color> lines, texts;
+    for (const DrawnLine& line : sketch.lines) lines.push_back(line.color);
     for (const DrawnText& text : sketch.texts) texts.push_back(text.color);
     Properties properties;
-    const auto add_first = [&](std::string_view key, std::initializer_list<const std::vector<Color>*> lists) {
-      const auto* const first = std::ranges::find_if(lists, [](const auto* list) { return !list->empty(); });
-      if (first != lists.end()) properties.push_back({std::string(key), TextOfColor((*first)->front())});
-    };
-    add_first(kLineColor, {&lines, &areas, &texts}), add_first(kTextColor, {&texts, &lines, &areas});
-    for (const auto& [key, colors] : {std::pair(kLineColors, &lines), {kAreaColors, &areas}, {kTextColors, &texts}}) {
-      const bool is_first = std::ranges::all_of(
-          *colors, [&](const Color& color) { return TextOfColor(color) == properties[key == kTextColors].second; });
-      if (!is_first) properties.push_back({std::string(key), TextOfColors(*colors)});
+    for (const auto& [one, all, own, other] :
+         {std::tuple(kLineColor, kLineColors, &lines, &texts), {kTextColor, kTextColors, &texts, &lines}}) {
+      const std::vector<Color>& colors = own->empty() ? *other : *own;
+      if (colors.empty()) continue;
+      properties.push_back({std::string(one), TextOfColor(colors[0])});
+      if (std::ranges::count(*own, colors[0]) < std::ssize(*own))
+        properties.push_back({std::string(all), TextOfColors(*own)});
     }
     return properties;
   }
