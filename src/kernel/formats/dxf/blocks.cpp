@@ -178,9 +178,9 @@ void BlockBuilder::Add(const Record& record, std::span<const Record> vertices, c
   } else if (record.type == "TOLERANCE") {
     constexpr int kHeight = 140;
     const double height = content_.StyledLength(record, kHeight, 0.18);
-    const Ref<GdtMarkup> markup = ToleranceOf(record, content_.file, height > 0 ? height : 1, look, result.box);
+    const Ref<Markup> markup = ToleranceOf(record, content_.file, height > 0 ? height : 1, look, result.box);
     if (!markup) return;
-    result.block->markups.emplace_back(markup.get());
+    result.block->markups.push_back(markup);
     result.is_empty = false;
   } else if (record.type == "MLINE") {
     for (const Ref<Curve>& line : ParallelLinesOf(record)) AddCurve(*line, look, result);

@@ -347,9 +347,9 @@ StepRecord StepMeaningWriter::Write(const DrawingRow& row, const GdtMarkup& gdt,
   const std::string_view type = TypeOf(row.characteristic);
   StepRecord tolerance;
   if (parts.empty()) {
-    tolerance = out_.Add(type, gdt.name(), "", magnitude, aspect);
+    tolerance = out_.Add(type, gdt.name(), row.text, magnitude, aspect);
   } else {
-    parts.push_back(StepPart("GEOMETRIC_TOLERANCE", gdt.name(), "", magnitude, aspect));
+    parts.push_back(StepPart("GEOMETRIC_TOLERANCE", gdt.name(), row.text, magnitude, aspect));
     parts.push_back(StepPart(type));
     tolerance = out_.AddComplex(std::move(parts));
   }

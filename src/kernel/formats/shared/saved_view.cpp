@@ -1,0 +1,64 @@
+#include "kernel/formats/shared/saved_view.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace kvn::kernel {
+
+Ref<View> MakeSavedView(std::string name, const Ref<Camera>& camera) {
+  auto view = Make<View>();
+  view->set_name(std::move(name));
+  view->scene_display_parameters.Reset(new SceneDisplayParameters);
+  view->scene_display_parameters->camera = camera;
+  view->has_section = view->has_colors = view->has_placements = false;
+  return view;
+}
+
+Ref<Camera> ParallelCamera(Vec3 middle, const Placement& pose, double half_width, double half_height) {
+  constexpr double kFar = 10;       // in front of all that is seen
+  constexpr double kWindow = 0.75;  // the height of most, in their width
+  // Documents show the smaller of both in whatever window they have.
+  half_height = std::max(half_height, kWindow * half_width), half_width = std::max(half_width, half_height);
+  auto camera = Make<Camera>();
+  camera->is_orthographic = true;
+  camera->look_at = middle;
+  camera->location = middle + pose.Z() * (kFar * std::max(half_width, half_height));
+  camera->up = pose.y;
+  camera->x_fov = half_width, camera->y_fov = half_height;
+  camera->aspect_ratio = half_width / half_height;
+  return camera;
+}
+
+Ref<Camera> CameraOnto(const Box& room, const Placement& pose) { return CameraOnto(std::vector{room}, pose); }
+
+Ref<Camera> CameraOnto(const std::vector<Box>& rooms, const Placement& pose) {
+  constexpr double kMargin = 1.05, kSlim = 0.1;
+  const Vec3 axes[] = {pose.x, pose.y, pose.Z()};
+  Box seen;  // along these
+  for (const Box& room : rooms) {
+    if (room.IsEmpty()) continue;
+    const Vec3 middle = (room.min + room.max) * 0.5, half = (room.max - room.min) * 0.5;
+    const auto at = [&](Vec3 axis) { return Dot(middle, axis); };
+    const auto reach = [&](Vec3 axis) {
+      return std::abs(axis.x) * half.x + std::abs(axis.y) * half.y + std::abs(axis.z) * half.z;
+    };
+    const Vec3 place{at(axes[0]), at(axes[1]), at(axes[2])}, size{reach(axes[0]), reach(axes[1]), reach(axes[2])};
+    seen.Extend(Box{place - size, place + size});
+  }
+  if (seen.IsEmpty()) seen.Extend(Vec3());
+  const Vec3 middle = (seen.min + seen.max) * 0.5, half = (seen.max - seen.min) * (kMargin / 2);
+  const double least = std::max({half.x, half.y, 1e-6}) * kSlim;
+  const Ref<Camera> camera = ParallelCamera(axes[0] * middle.x + axes[1] * middle.y + axes[2] * middle.z, pose,
+                                            std::max(half.x, least), std::max(half.y, least));
+  if (Distance(camera->location, camera->look_at) < seen.Diagonal())
+    camera->location = camera->look_at + pose.Z() * seen.Diagonal();
+  return camera;
+}
+
+void SettleAnnotations(const std::vector<Ref<View>>& views) {
+  const bool tells_annotations =
+      std::ranges::any_of(views, [](const Ref<View>& view) { return !view->annotations.empty(); });
+  for (const Ref<View>& view : views) view->has_visibility = tells_annotations;
+}
+
+}  // namespace kvn::kernel
