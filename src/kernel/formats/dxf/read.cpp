@@ -174,7 +174,7 @@ void ReadDxf(const Source& source, const LoadOptions& options, ModelFile& model)
   else ShowDrawingsInSpace(*root, *options.mesh, content.points);
   dxf::AddMissing(drawings.missing, *root);
   model.lacks_files = !drawings.missing.empty();
-  content.ReportLeftOut();
+  blocks.ReportLeftOut();
   if (!content.left_out.empty() && !dxf::ShowsAny(*root)) throw ReadFailure{};
 
   model.unit = content.unit > 0 ? content.unit : options.default_unit.value_or(1);
