@@ -51,7 +51,10 @@ std::unique_ptr<BlockBuilder::OtherDrawing> BlockBuilder::Open(const Block& bloc
       // Each is read anew for each name that another one has for it, and takes room even when it is empty.
       constexpr size_t kLeast = 1 << 14;
       if (!source.budget().unpacked.Take(kLeast + source.Content().size())) throw ReadFailure{ReadStatus::TooBig};
-      if (IsDxf(source) || IsDwg(source)) return std::make_unique<OtherDrawing>(std::move(source), content_, block);
+      if (IsDxf(source) || IsDwg(source)) {
+        content_.drawings.files.try_emplace(content_.file.TextOf(block.name), *path);
+        return std::make_unique<OtherDrawing>(std::move(source), content_, block);
+      }
     } catch (const ReadFailure& failure) {
       if (failure.status == ReadStatus::TooBig || IsBreakRequested()) throw;
     }
