@@ -93,6 +93,7 @@ class Loader {
     if (entry && !entry->empty()) options.entries = {*entry}, options.all_entries = false;
     LoadOptions wanted = options;
     if (&source != &source_ && format->code == format::ProE) wanted.read_pmi &= options.creo.component_notes;
+    wanted.read_last_view &= &source == &source_;
     if (only_tree_) wanted.read_solids = wanted.read_surfaces = wanted.read_wireframes = false;
     Tables().TakeNewPictures();
     try {

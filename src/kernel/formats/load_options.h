@@ -100,6 +100,7 @@ struct LoadOptions {
   bool apply_filters = true;  // of occurrences; without, they are read as inactive
   bool read_drawings = true;  // of files that show bodies too
   bool read_construction = false;
+  bool read_last_view = true;  // with which a model opens; of no use in components
 
   bool geometry = true;  // exact geometry, where the file has it
   bool meshes = true;    // its meshes too; without geometry, nothing but meshes

@@ -8,7 +8,7 @@
 #include "kernel/formats/catia_solid.h"
 #include "kernel/formats/made_files.h"
 #include "kernel/graphics/tables.h"
-#include "kernel/markup/markup.h"
+#include "kernel/markup/view.h"
 #include "kernel/model/items.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/tessellation/markup_stream.h"
@@ -212,7 +212,9 @@ TEST_F(CatiaExactTest, AnnotationsOfEdges) {
         .numbers = {{"XList", {0}}, {"YList", {10}}}},
        {.number = 9, .name = "DrwAssociativePosition", .father = 8, .links = {{"PositionnalReference", 40}}}});
   const std::string features =
-      CatiaObjects({{2, "Part"}, {.number = 30, .name = "Text.1", .father = 2, .links = {{"", 6}}, .distance = 20}},
+      CatiaObjects({{2, "Part"},
+                    {.number = 29, .name = "83ac740f150011d4949b0004ac96129fProjView.1", .links = {{"ViewBloc", 3}}},
+                    {.number = 30, .name = "Text.1", .father = 2, .links = {{"", 6}}, .distance = 20}},
                    ObjectForm::Plain);
   const std::string displayed =
       CatiaFile({{"SceneGraph/MainDataStream", HalfRod()}, {"SceneGraph/SurfacicReps", Geometry()}});
@@ -227,6 +229,7 @@ TEST_F(CatiaExactTest, AnnotationsOfEdges) {
   ASSERT_EQ(markups[0]->linked_items.size(), 1u);
   const auto* const edge = As<ReferenceOnTopology>(markups[0]->linked_items[0]->target());
   ASSERT_TRUE(edge && edge->item_kind == Kind::Edge);
+  EXPECT_EQ(loaded.model->roots[0]->part->views.at(0)->name(), "ProjView.1");
 }
 
 TEST_F(CatiaExactTest, OpenBodies) {

@@ -3,9 +3,11 @@
 #include "base/report.h"
 #include "kernel/formats/catia_objects.h"
 #include "kernel/formats/made_files.h"
+#include "kernel/geometry/surface.h"
 #include "kernel/markup/flat_drawing.h"
 #include "kernel/markup/text.h"
 #include "kernel/tessellation/triangles.h"
+#include "kernel/walk/view_changes.h"
 
 namespace kvn::kernel {
 
@@ -182,8 +184,15 @@ TEST_F(CatiaTest, NotesOfDesigners) {
        {.number = 7, .name = "DrwLeader", .father = 6, .numbers = {{"XList", {2}}, {"YList", {3}}}},
        {.number = 8, .name = "DrwDimension", .father = 5}});
   const std::string scene = CatiaFile({{"SceneGraph/MainDataStream", CatiaBox(true)}});
-  const LoadedModel part = Read(Write(
-      "noted.CATPart", CatiaDocument({{"CATPrtCont", CatiaFeatures()}, {"CATDrwCont", notes}, {"CATCGRCont", scene}})));
+  const std::string camera =
+      CatiaObjects({{.number = 2,
+                     .name = "* Document Default Camera",
+                     .numbers = {{"matrix", {-0.6, 0.8, 0, 0, 0, 1, 0.8, 0.6, 0, 99, 99, 99}}}}});
+  const LoadedModel part = Read(Write("box.CATPart", CatiaDocument({{"CATPrtCont", CatiaFeatures()},
+                                                                    {"CATDrwCont", notes},
+                                                                    {"CATCGRCont", scene},
+                                                                    {"CameraStartupContainer", camera}})));
+  const LoadedModel product = Read(Write("pair.CATProduct", CatiaProduct()));
   SetReportSink(nullptr);
   ASSERT_EQ(part.status, ReadStatus::Read);
   const std::vector<const Markup*> markups = MarkupsOf(part.model->roots[0]->part->annotations);
@@ -196,6 +205,22 @@ TEST_F(CatiaTest, NotesOfDesigners) {
   EXPECT_EQ(line->points[0], (Vec3{5, 20, 17}));  // the lower left corner of both lines
   EXPECT_EQ(line->points[1], (Vec3{5, 2, 3}));
   EXPECT_THAT(said, testing::HasSubstr("Annotations that can't be read: 1"));
+
+  const auto& views = part.model->roots[0]->part->views;
+  ASSERT_EQ(views.size(), 2u);
+  const auto from = [](const View& view) {
+    const Camera& camera = *view.scene_display_parameters->camera;
+    return Normalized(camera.location - camera.look_at);
+  };
+  EXPECT_TRUE(views[0]->is_annotation_view);
+  EXPECT_EQ(views[0]->plane->frame().placement.origin, (Vec3{5, 0, 0}));
+  EXPECT_LT(Distance(from(*views[0]), {1, 0, 0}), 1e-9) << "where texts aren't mirrored";
+  EXPECT_TRUE(views[1]->is_default_view) << "it opens as it was last seen";
+  EXPECT_LT(Distance(from(*views[1]), {0.8, 0.6, 0}), 1e-9);
+  for (const Ref<View>& view : views) EXPECT_EQ(view->annotations, part.model->roots[0]->part->annotations);
+  const std::vector<PlacedView> of_components = ViewsOf(*product.model);
+  EXPECT_EQ(of_components.size(), 2u) << "one at each place";
+  for (const PlacedView& placed : of_components) EXPECT_FALSE(placed.view.is_default_view);
 }
 
 // The picture on the screen alone, a part that shows nothing, and one that was saved without its picture.

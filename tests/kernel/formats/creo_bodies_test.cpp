@@ -11,6 +11,7 @@
 #include "kernel/formats/creo_files.h"
 #include "kernel/formats/shared/topology_links.h"
 #include "kernel/markup/text.h"
+#include "kernel/markup/view.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/topology/shape.h"
 
@@ -300,6 +301,10 @@ TEST(CreoBodiesTest, NotesAboutFeatures) {
   EXPECT_NEAR(AreaOf(all.at(face->indices.at(0))), 2 * kPi, 1e-6) << "half of what is round";
   EXPECT_THAT(As<TextMarkup>(markups[1])->texts, ElementsAre("for lists"));
   EXPECT_FALSE(markups[1]->tessellation);
+  ASSERT_THAT(part.views, SizeIs(1)) << "it opens so that its notes can be read";
+  const Camera& camera = *part.views[0]->scene_display_parameters->camera;
+  EXPECT_TRUE(part.views[0]->is_default_view);
+  EXPECT_EQ(Normalized(camera.location - camera.look_at), (Vec3{0, 1, 0}));
 }
 
 TEST(CreoBodiesTest, SurfacesOfAllKinds) {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "kernel/graphics/cascade.h"
+#include "kernel/graphics/tables.h"
 
 namespace kvn::kernel {
 namespace {
@@ -24,6 +25,13 @@ TEST(SavedViewTest, AnnotationsOfViewsAreHiddenOutside) {
   EXPECT_TRUE(IsShown(*in_none));
   EXPECT_FALSE(IsShown(*in_view));
   EXPECT_TRUE(front->HidesOtherMarkups() && top->HidesOtherMarkups());
+}
+
+TEST(SavedViewTest, LastViewLeavesHiddenAnnotationsHidden) {
+  const Ref<AnnotationItem> shown = NewAnnotation(), hidden = NewAnnotation();
+  SetShow(*hidden->markup, false);
+  const Ref<View> view = LastView({shown, hidden}, {{0, 0, 0}, {1, 1, 1}}, {});
+  EXPECT_EQ(view->annotations, std::vector<Ref<AnnotationEntity>>{shown});
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <unordered_map>
 
 #include "base/report.h"
@@ -11,8 +12,11 @@
 #include "kernel/formats/formats.h"
 #include "kernel/formats/shared/annotation_sketch.h"
 #include "kernel/formats/shared/losses.h"
+#include "kernel/formats/shared/saved_view.h"
 #include "kernel/formats/shared/topology_links.h"
+#include "kernel/geometry/surface.h"
 #include "kernel/markup/rich_text.h"
+#include "kernel/model/item_box.h"
 #include "kernel/topology/shape.h"
 
 namespace kvn::kernel::catia {
@@ -64,18 +68,28 @@ std::optional<Color> ColorOf(const Object& text) {
   return color == Color{1, 1, 1} ? std::nullopt : std::optional(color);
 }
 
+// Features that belong to an application begin with that of their kind.
+std::string WithoutIdentifier(std::string_view name) {
+  constexpr size_t kSize = 32;
+  const size_t size = std::min(name.find_first_not_of("0123456789abcdef"), name.size());
+  return std::string(name.substr(size >= kSize ? kSize : 0));
+}
+
 class Reader {
  public:
   Reader(const std::vector<Object>& objects, const std::vector<Object>& features,
          const std::vector<Ref<RepresentationItem>>& items, const PmiOptions& options)
       : objects_(objects), items_(items), options_(options) {
     for (const Object& feature : features)
-      if (const Property* const annotation = feature.Find(kAnnotation))
+      if (const Property* const annotation = feature.Find(kAnnotation)) {
         for (const uint32_t text : annotation->elsewhere) annotations_[text] = &feature;
+      } else if (const Property* const view = feature.Find("ViewBloc")) {
+        for (const uint32_t number : view->elsewhere) names_[number] = WithoutIdentifier(feature.name);
+      }
   }
 
-  std::vector<Ref<AnnotationEntity>> Read() {
-    std::vector<Ref<AnnotationEntity>> annotations;
+  Annotations Read(const std::optional<Placement>& last_pose) {
+    Annotations annotations;
     Losses losses;
     int deleted = 0;
     for (const Object& object : objects_) {
@@ -84,16 +98,17 @@ class Reader {
       if (!annotations_.empty() && object.Find(kText) && !annotations_.contains(object.number)) ++deleted;
       else
         losses.Try([&] {
-          if (const Ref<AnnotationItem> item = AnnotationOf(object, PlaneOf(group->father)))
-            annotations.emplace_back(item);
+          if (const Ref<AnnotationItem> item = AnnotationOf(object, group->father))
+            annotations.items.emplace_back(item);
         });
     }
     LinkToSubjects(subjects_, items_);
     losses.ReportAs("Annotations");
     if (deleted > 0) Report(Severity::Message, "Texts of deleted annotations, left out: " + std::to_string(deleted));
-    if (annotations_.empty() && !annotations.empty())  // nobody has seen how files since 2008 tell it
+    if (annotations_.empty() && !annotations.items.empty())  // nobody has seen how files since 2008 tell it
       Report(Severity::Warning, "How far annotations stand before their views isn't known, nor which are deleted: " +
-                                    std::to_string(annotations.size()));
+                                    std::to_string(annotations.items.size()));
+    if (!annotations.items.empty()) AddViews(last_pose, annotations);
     return annotations;
   }
 
@@ -112,8 +127,23 @@ class Reader {
     return plane->second;
   }
 
+  void AddViews(const std::optional<Placement>& last_pose, Annotations& annotations) {
+    Box room;
+    for (const Ref<RepresentationItem>& item : items_) Extend(room, *item, {});
+    for (const auto& [number, written] : written_) {
+      const Placement& plane = PlaneOf(number);
+      const Ref<View> view = ViewOnto(written, room, plane, names_[number]);
+      view->is_annotation_view = true;
+      view->plane = Make<SurfacePlane>();
+      view->plane->set_frame({plane});
+      annotations.views.push_back(view);
+    }
+    if (last_pose) annotations.views.push_back(LastView(annotations.items, room, *last_pose));
+  }
+
   // Null for a text without words.
-  Ref<AnnotationItem> AnnotationOf(const Object& text, Placement plane) {
+  Ref<AnnotationItem> AnnotationOf(const Object& text, uint32_t view) {
+    Placement plane = PlaneOf(view);
     if (!text.Find(kText)) throw Unreadable{"not a text"};
     const Words words = WordsOf(text);
     if (words.lines.empty()) return nullptr;
@@ -139,6 +169,7 @@ class Reader {
       }
     const Ref<AnnotationItem> item = MakeAnnotation(sketch, options_);
     subjects_.push_back({item->markup, std::move(subjects)});
+    written_[view].emplace_back(item);
     return item;
   }
 
@@ -169,21 +200,41 @@ class Reader {
   const std::vector<Object>& objects_;
   const std::vector<Ref<RepresentationItem>>& items_;
   const PmiOptions& options_;
-  std::unordered_map<uint32_t, const Object*> annotations_;  // of the part, by their texts
-  std::unordered_map<uint32_t, Placement> planes_;           // of views
+  std::unordered_map<uint32_t, const Object*> annotations_;         // of the part, by their texts
+  std::unordered_map<uint32_t, Placement> planes_;                  // of views
+  std::unordered_map<uint32_t, std::string> names_;                 // of views
+  std::map<uint32_t, std::vector<Ref<AnnotationEntity>>> written_;  // in views
   std::vector<MarkupSubjects> subjects_;
   std::optional<PiecesInSpace> pieces_;  // once a leader ends there
 };
 
+// Of the camera with which the document was saved: right, up and towards it.
+std::optional<Placement> LastPose(const File& file) try {
+  constexpr double kNear = 1e-3;
+  const std::string container = file.ReadContainer("CameraStartupContainer").value_or("");
+  if (container.empty()) return {};
+  const std::vector<Object> objects = ReadObjects(container, true);
+  const auto camera = std::ranges::find(objects, "* Document Default Camera", &Object::name);
+  const Property* const matrix = camera == objects.end() ? nullptr : camera->Find("matrix");
+  if (!matrix || matrix->numbers.size() < 9) throw ReadFailure{};
+  const std::vector<double>& n = matrix->numbers;
+  const Placement pose{{}, Normalized(Vec3{n[0], n[1], n[2]}), Normalized(Vec3{n[3], n[4], n[5]})};
+  if (!(std::abs(Length(pose.Z()) - 1) < kNear)) throw ReadFailure{};
+  return pose;
+} catch (const ReadFailure&) {
+  Report(Severity::Warning, "How the part was last seen can't be read");
+  return {};
+}
+
 }  // namespace
 
-std::vector<Ref<AnnotationEntity>> ReadAnnotations(const File& file, const std::vector<Object>& features,
-                                                   const std::vector<Ref<RepresentationItem>>& items,
-                                                   const PmiOptions& options) try {
+Annotations ReadAnnotations(const File& file, const std::vector<Object>& features,
+                            const std::vector<Ref<RepresentationItem>>& items, const PmiOptions& options,
+                            bool with_last_view) try {
   const std::string container = file.ReadContainer("CATDrwCont").value_or("");
   if (container.empty()) return {};
   const std::vector<Object> objects = ReadObjects(container, true);
-  return Reader(objects, features, items, options).Read();
+  return Reader(objects, features, items, options).Read(with_last_view ? LastPose(file) : std::nullopt);
 } catch (const ReadFailure&) {
   Report(Severity::Warning, "Annotations that can't be read");
   return {};

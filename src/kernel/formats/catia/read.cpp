@@ -31,7 +31,7 @@ class Reader {
     root->set_name(source_.Title());
     model_.roots = {root};
     if (!ReadProduct(file_, source_, options_, model_, *root)) AddBodies(*root);
-    else if (options_.read_pmi) root->annotations = ReadAnnotations(file_, {}, {}, options_.pmi);
+    else if (options_.read_pmi) Annotate(ReadAnnotations(file_, {}, {}, options_.pmi, false), *root);
   }
 
  private:
@@ -42,13 +42,21 @@ class Reader {
     const Features features(file_);
     std::ranges::move(features.Parameters(), std::back_inserter(root.EditAttributes()));
     if (options_.WantsBodies()) part->items = ItemsOf(features);
-    if (options_.read_pmi) part->annotations = ReadAnnotations(file_, features.objects(), part->items, options_.pmi);
+    if (options_.read_pmi)
+      Annotate(ReadAnnotations(file_, features.objects(), part->items, options_.pmi, options_.read_last_view), *part);
     if (PhysicalMaterialValues material{MaterialOf(file_)}; !material.name.empty())
       SetPhysicalMaterial(*part, material);
     root.part = std::move(part);
   }
 
   using Items = std::vector<Ref<RepresentationItem>>;
+
+  // A part, or an assembly.
+  template <class Holder>
+  static void Annotate(Annotations annotations, Holder& holder) {
+    holder.annotations = std::move(annotations.items);
+    holder.views = std::move(annotations.views);
+  }
 
   Items ItemsOf(const Features& features) const {
     const Scene scene = Displayed();

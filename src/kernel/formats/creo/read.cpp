@@ -96,7 +96,7 @@ class Reader {
     if (options_.read_pmi) {
       root.annotations =
           AnnotationsFrom(ReadNotes(sections_), {}, {}, ReadElements(Summary()), options_.pmi, source_.budget().nodes);
-      root.views = ReadSavedViews(sections_, root.annotations);
+      root.views = ReadSavedViews(sections_, root.annotations, options_.read_last_view);
     }
     if (!looks.within.empty()) model_.when_complete = [&root, looks = std::move(looks)] { PaintWithin(root, looks); };
   }
@@ -132,7 +132,7 @@ class Reader {
       AddItems(bodies.all, NotesOn(bodies, looks, elements), *part);
       if (options_.read_pmi) {
         part->annotations = AnnotationsFrom(notes, bodies, part->items, elements, options_.pmi, source_.budget().nodes);
-        part->views = ReadSavedViews(sections_, part->annotations);
+        part->views = ReadSavedViews(sections_, part->annotations, options_.read_last_view);
       }
       if (looks.whole) ApplyLook(*part, *looks.whole);
     }

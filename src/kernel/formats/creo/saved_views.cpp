@@ -85,7 +85,9 @@ Placement LastPose(const Sections& sections) {
   return PoseOf(data["View"].Numbers("orient", 16));
 }
 
-std::vector<Ref<View>> ReadSavedViews(const Sections& sections, const std::vector<Ref<AnnotationEntity>>& annotations) {
+std::vector<Ref<View>> ReadSavedViews(const Sections& sections, const std::vector<Ref<AnnotationEntity>>& annotations,
+                                      bool with_last) {
+  const std::vector<Ref<AnnotationEntity>> shown = ShownAmong(annotations);
   std::vector<Ref<View>> views;
   Losses losses;
   std::optional<Box> room;
@@ -96,14 +98,17 @@ std::vector<Ref<View>> ReadSavedViews(const Sections& sections, const std::vecto
       const Data data(sections.Content(*section), sections.allowance());
       const Field view = data["View"];
       if (view && !IsSet(view)) return;
-      if (!sections.allowance().Take(sizeof(View) + annotations.size() * sizeof(annotations[0])))
+      if (!sections.allowance().Take(sizeof(View) + shown.size() * sizeof(shown[0])))
         throw Unreadable{"too many views"};
       if (!room) room = ShownRoom(sections);
       views.push_back(MakeSavedView(ToUtf8(view.Text("name")), CameraOf(view, *room)));
-      views.back()->annotations = annotations;
+      views.back()->annotations = shown;
       whole += ChangesModel(view);
     });
   }
+  const auto is_in_space = [](const Markup* markup) { return bool(markup->tessellation); };
+  if (with_last && std::ranges::any_of(MarkupsOf(shown), is_in_space))
+    losses.Try([&] { views.push_back(LastView(shown, ShownRoom(sections), LastPose(sections))); });
   SettleAnnotations(views);
   losses.ReportAs("Saved views");
   if (whole > 0)

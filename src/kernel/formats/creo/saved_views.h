@@ -14,7 +14,8 @@ Box ShownRoom(const Sections& sections);
 // How it was seen when it was saved, from the middle of the model. Throws Unreadable.
 Placement LastPose(const Sections& sections);
 
-// Each of them shows all annotations. What can't be read is reported.
-std::vector<Ref<View>> ReadSavedViews(const Sections& sections, const std::vector<Ref<AnnotationEntity>>& annotations);
+// Each of them shows all annotations that aren't hidden. What can't be read is reported.
+std::vector<Ref<View>> ReadSavedViews(const Sections& sections, const std::vector<Ref<AnnotationEntity>>& annotations,
+                                      bool with_last);
 
 }  // namespace kvn::kernel::creo

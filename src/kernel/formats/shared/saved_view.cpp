@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "kernel/graphics/cascade.h"
 #include "kernel/graphics/tables.h"
+#include "kernel/model/item_box.h"
 
 namespace kvn::kernel {
 
@@ -13,6 +15,24 @@ Ref<View> MakeSavedView(std::string name, const Ref<Camera>& camera) {
   view->scene_display_parameters.Reset(new SceneDisplayParameters);
   view->scene_display_parameters->camera = camera;
   view->has_section = view->has_colors = view->has_placements = false;
+  return view;
+}
+
+Ref<View> ViewOnto(const std::vector<Ref<AnnotationEntity>>& annotations, const Box& room, const Placement& pose,
+                   std::string name) {
+  const std::vector<Ref<AnnotationEntity>> shown = ShownAmong(annotations);
+  std::vector<Box> rooms{room};
+  for (const Markup* const markup : MarkupsOf(shown))
+    if (markup->tessellation) Extend(rooms.emplace_back(), *markup->tessellation, {});
+  Ref<View> view = MakeSavedView(std::move(name), CameraOnto(rooms, pose));
+  view->annotations = shown;
+  view->has_visibility = true;
+  return view;
+}
+
+Ref<View> LastView(const std::vector<Ref<AnnotationEntity>>& annotations, const Box& room, const Placement& pose) {
+  Ref<View> view = ViewOnto(annotations, room, pose, "Last view");
+  view->is_default_view = true;
   return view;
 }
 
@@ -53,6 +73,15 @@ Ref<Camera> CameraOnto(const std::vector<Box>& rooms, const Placement& pose) {
   if (Distance(camera->location, camera->look_at) < seen.Diagonal())
     camera->location = camera->look_at + pose.Z() * seen.Diagonal();
   return camera;
+}
+
+std::vector<Ref<AnnotationEntity>> ShownAmong(const std::vector<Ref<AnnotationEntity>>& annotations) {
+  std::vector<Ref<AnnotationEntity>> shown;
+  for (const Ref<AnnotationEntity>& annotation : annotations) {
+    const auto* const item = As<AnnotationItem>(annotation.get());
+    if (!item || Appearance().Below(*item->markup).IsVisible()) shown.push_back(annotation);
+  }
+  return shown;
 }
 
 void SettleAnnotations(const std::vector<Ref<View>>& views) {
