@@ -129,9 +129,10 @@ class Reader {
     if (!markup->tessellation) return nullptr;
     auto* const dimension = As<DimensionMarkup>(markup.get());
     if (dimension && dimension->dimension_type == DimensionType::Distance) dimension->dimension_type = TypeFor(kind);
-    if (auto pieces = subjects_.Of(object, annotation.association); !pieces.empty())
+    if (auto pieces = subjects_.Of(symbols_.OwnerOf(object), annotation.association); !pieces.empty())
       result_.subjects.emplace_back(markup, std::move(pieces));
     result_.items.emplace_back(AnnotationFor(markup));
+    result_.rooms.emplace(result_.items.back().get(), sketch.Room());
     return As<AnnotationItem>(result_.items.back().get());
   } catch (const ReadFailure&) {
     ++lost_;
@@ -167,12 +168,7 @@ class Reader {
     for (const Arc& arc : record.arcs) {
       const std::vector<double> ends = RecordOf(arc.angles).numbers;
       if (ends.size() != 2) throw ReadFailure{};
-      AnnotationSketch::Line& line = sketch.lines.emplace_back();
-      constexpr int kPieces = 16;
-      for (int i = 0; i <= kPieces; ++i) {
-        const double angle = std::lerp(ends[0], ends[1], static_cast<double>(i) / kPieces);
-        line.points.push_back(InSpace(arc.middle + Vec2{std::cos(angle), std::sin(angle)} * arc.radius, sketch));
-      }
+      sketch.lines.push_back({ArcOn(*sketch.plane, arc.middle, arc.radius, ends[0], ends[1])});
     }
     for (const Arrow& arrow : record.arrows) {
       const Vec2 back{std::cos(arrow.angle), std::sin(arrow.angle)};
@@ -197,7 +193,7 @@ class Reader {
 
   void AddLeaders(size_t object, double text_height, AnnotationSketch& sketch) {
     constexpr double kArrow = 0.45;  // of the height of letters
-    for (const size_t leader : leaders_.Of(object)) try {
+    for (const size_t leader : leaders_.Of(symbols_.OwnerOf(object))) try {
         Take(1);
         sketch.AddLeader(leaders_.LineOf(leader), kArrow * text_height);
       } catch (const ReadFailure&) {
@@ -218,8 +214,8 @@ class Reader {
   }
 
   std::vector<std::string> LinesOf(size_t text) const {
-    const Record record = RecordOf(text);
-    if (!record.text.empty()) return {record.text};
+    Record record = RecordOf(text);
+    if (!record.written.empty()) return std::move(record.written);
     std::vector<std::string> lines;
     for (const size_t line : record.links) {
       if (line == kNone || ObjectAt(line).kind != "PMTEXT") continue;
@@ -262,15 +258,19 @@ class Reader {
   void AddText(const TextPlace& place, AnnotationSketch& sketch) {
     if (place.width == 0) return;  // without letters
     if (place.text == kNone || !(place.height > 0) || !(place.width > 0)) throw ReadFailure{};
-    const std::vector<std::string> lines = LinesOf(place.text);
+    std::vector<NoteText> lines;
+    double widest = 0, size = 1;
+    for (const std::string& line : LinesOf(place.text)) {
+      Take(line.size());
+      lines.push_back(ReadNoteText(WithSymbols(line), size));
+      size = lines.back().size;
+      unknown_signs_ += lines.back().unknown;
+      widest = std::max(widest, WidthOf(lines.back()));
+    }
     const Vec2 right{std::cos(place.angle), std::sin(place.angle)}, up{-right.y, right.x};
     const double step = lines.size() > 1 ? (place.room - place.height) / static_cast<double>(lines.size() - 1) : 0;
-    double size = 1;
     for (size_t i = 0; i < lines.size(); ++i) {
-      Take(lines[i].size());
-      const NoteText text = ReadNoteText(WithSymbols(lines[i]), size);
-      size = text.size;
-      unknown_signs_ += text.unknown;
+      const NoteText& text = lines[i];
       const Vec2 corner = place.corner - up * (step * static_cast<double>(i));
       const auto turned = [&](Vec2 v) { return InSpace(v, sketch) - sketch.plane->origin; };
       Placement at{InSpace(corner, sketch), turned(right), turned(up)};
@@ -278,15 +278,16 @@ class Reader {
         const double room = place.room / static_cast<double>(lines.size());
         at.origin = at.origin - at.y * ((room - place.height) / 2);
         sketch.AddFrame(text.cells, at, place.height, room, place.width);
-        continue;
+      } else if (const double width = WidthOf(text); width > 0) {
+        sketch.texts.push_back({text.cells.front(), at, place.height * HeightOf(text), place.width * width / widest});
       }
-      const std::string& words = text.cells.front();
-      const double height = place.height * std::clamp(size, 0.1, 10.0);
-      // Only the longest of several lines is as wide as it says.
-      const double natural = fonts::WidthOf(words, {options_.font}) * height;
-      const double width = lines.size() > 1 ? std::min(natural, place.width) : place.width;
-      if (!words.empty()) sketch.texts.push_back({words, at, height, width});
     }
+  }
+
+  // In the height of letters.
+  static double HeightOf(const NoteText& text) { return std::clamp(text.size, 0.1, 10.0); }
+  double WidthOf(const NoteText& text) const {
+    return text.is_framed ? 0 : fonts::WidthOf(text.cells.front(), {options_.font}) * HeightOf(text);
   }
 
   const ObjectStore& store_;

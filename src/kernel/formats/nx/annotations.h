@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "kernel/formats/load_options.h"
+#include "kernel/formats/nx/saved_views.h"
 #include "kernel/formats/nx/subjects.h"
 #include "kernel/markup/view.h"
 
@@ -13,6 +14,7 @@ namespace kvn::kernel::nx {
 struct Annotations {
   std::vector<Ref<AnnotationEntity>> items;
   std::vector<Ref<View>> views;
+  Rooms rooms;  // of the items
   std::vector<std::pair<Ref<Markup>, std::vector<StoredPiece>>> subjects;
 };
 

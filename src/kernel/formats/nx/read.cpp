@@ -14,6 +14,7 @@
 #include "kernel/formats/nx/piece_links.h"
 #include "kernel/formats/nx/records.h"
 #include "kernel/formats/nx/references.h"
+#include "kernel/formats/nx/saved_views.h"
 #include "kernel/formats/nx/shown_bodies.h"
 #include "kernel/formats/nx/shown_components.h"
 #include "kernel/formats/parasolid/streams.h"
@@ -173,6 +174,7 @@ class Reader {
       if (items.contains(body.item.get())) shown.push_back(&body);
     LinkAnnotations(annotations, shown);
     part.annotations = std::move(annotations.items), part.views = std::move(annotations.views);
+    FitOutdatedViews(part, annotations.rooms);
     LinkDatums(part.annotations);
   }
 

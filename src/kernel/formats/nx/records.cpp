@@ -63,11 +63,19 @@ bool ReadPiece(StoredInput& in, Record& record) {
     arrow.tip.x = in.Number(), arrow.tip.y = in.Number();
     arrow.angle = in.Number(), in.Number(), arrow.width = in.Number(), arrow.length = in.Number();
     for (int i = 0; i < 3; ++i) in.Long();
-  } else if (kind == "EDTEXT" || kind == "NAMREC") {
-    record.text = in.Text();
+  } else if (kind == "EDTEXT") {
+    record.written.push_back(in.Text());
+    in.Long();
+  } else if (kind == "NAMREC") {
+    record.name = in.Text();
     in.Long();
   } else if (kind == "ANASOC") {  // what it was made from
     for (int i = 0; i < 5; ++i) in.Long();
+  } else if (kind == "VMODSG") {  // how a view draws a piece of a line
+    in.Object();
+    for (int i = 0; i < 4; ++i) in.Long();
+  } else if (kind == "ATTDIS") {  // an attribute that a text shows
+    in.Point(), in.Object(), in.Long();
   } else if (kind == "CLRDEF") {
     record.colors.push_back(ReadColor(in));
   } else if (const auto* const style = std::ranges::find(kStyles, kind, &Style::kind); style != std::end(kStyles)) {
@@ -117,10 +125,19 @@ void ReadAreas(StoredInput& in, Record& record) {
   for (auto area = areas.rbegin(); area != areas.rend() && record.is_whole; ++area) ReadArea(*area, in, record);
 }
 
+// Those that others gave the object.
+void ReadAttributes(StoredInput& in, Record& record) {
+  int count = 0;
+  for (; const uint32_t kind = in.Kind(); ++count)
+    record.is_whole = record.is_whole && in.store().KindNumbered(kind) == "Attr::LWStringTAttribute";
+  for (; count > 0 && record.is_whole; --count) in.Short(), in.Text(), in.Text();
+}
+
 // One that not all objects of a kind have.
 void ReadField(std::string_view kind, StoredInput& in, Record& record) {
   const std::string_view name = in.Field();
   if (name == "first_record_area") ReadAreas(in, record);
+  else if (name == "m_userAttributeList") ReadAttributes(in, record);
   else if (name == "m_attributeSource" || name == "m_strategy") in.Object();
   else if (name == "m_externalFileReferenceHandle") in.Kind(), in.Long();
   else if (name == "m_checksum") in.Text();
@@ -153,6 +170,12 @@ StoredLook ReadLook(StoredInput& in) {
 }
 
 StoredAnnotation ReadAnnotation(StoredInput& in) {
+  StoredAnnotation annotation = ReadGroup(in);
+  if (in.store().version() < kPacked) annotation.place = in.Point();
+  return annotation;
+}
+
+StoredAnnotation ReadGroup(StoredInput& in) {
   StoredAnnotation annotation;
   annotation.look = ReadLook(in);
   if (in.store().version() >= kPacked) return annotation;
@@ -170,7 +193,6 @@ StoredAnnotation ReadAnnotation(StoredInput& in) {
   in.Pass(kFloats);
   in.Long(), in.Object(), in.Object();
   in.Pass(is_newer ? 5 : 4);
-  annotation.place = in.Point();
   return annotation;
 }
 

@@ -37,7 +37,8 @@ struct Record {
   size_t plane = StoredInput::kNone;
   std::vector<size_t> links, members;  // the latter are what a view shows
   bool is_on_sheet = false;            // a view of a drawing
-  std::string text;
+  std::string name;
+  std::vector<std::string> written;  // lines of a text
   std::vector<TextPlace> texts;
   std::vector<Line> lines;
   std::vector<Arc> arcs;
@@ -70,5 +71,7 @@ struct StoredAnnotation {
 };
 // What all annotations have behind their record. Those of newer files are known by their look alone.
 StoredAnnotation ReadAnnotation(StoredInput& in);
+// The same of groups, which stand where their pieces do.
+StoredAnnotation ReadGroup(StoredInput& in);
 
 }  // namespace kvn::kernel::nx

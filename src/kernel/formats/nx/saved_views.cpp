@@ -58,8 +58,8 @@ class ViewReader {
 
   // Without a view where nobody needs it.
   StoredView Read() {
-    if (!record_.is_whole || record_.text.empty()) throw ReadFailure{};
-    const std::string name = ToUtf8(record_.text);
+    if (!record_.is_whole || record_.name.empty()) throw ReadFailure{};
+    const std::string name = ToUtf8(record_.name);
     for (int i = 0; i < 4; ++i) in_.Short();
     in_.Mask(), in_.Long();
     if (!store_.has_long_numbers()) in_.Short();
@@ -86,6 +86,21 @@ class ViewReader {
   StoredInput in_;
   Record record_;
 };
+
+// Nobody has moved it to the middle of the part.
+bool IsFromTemplate(const Camera& camera, PartDefinition& part) {
+  constexpr double kOdd = 4;  // times as large as the part, or as small
+  if (camera.look_at != Vec3()) return false;
+  const double size = part.BoundingBox().Diagonal() / 2, window = std::min(camera.x_fov, camera.y_fov);
+  return size > 0 && (window > kOdd * size || size > kOdd * window);
+}
+
+bool ShowsAny(const Camera& camera, Vec3 right, const std::vector<Box>& rooms) {
+  return std::ranges::any_of(rooms, [&](const Box& room) {
+    const Vec3 way = (room.min + room.max) * 0.5 - camera.look_at;
+    return std::abs(Dot(way, right)) < camera.x_fov && std::abs(Dot(way, camera.up)) < camera.y_fov;
+  });
+}
 
 }  // namespace
 
@@ -120,6 +135,19 @@ std::vector<StoredView> ReadSavedViews(const ObjectStore& store) {
   if (lost > 0) Report(Severity::Warning, "Saved views that can't be read: " + std::to_string(lost));
   if (uncut > 0) Report(Severity::Warning, "Saved views without their sections: " + std::to_string(uncut));
   return views;
+}
+
+void FitOutdatedViews(PartDefinition& part, const Rooms& rooms) {
+  for (const Ref<View>& view : part.views) {
+    std::vector<Box> seen;
+    for (const Ref<AnnotationEntity>& annotation : view->annotations)
+      if (const auto room = rooms.find(annotation.get()); room != rooms.end()) seen.push_back(room->second);
+    Ref<Camera>& camera = view->scene_display_parameters->camera;
+    const Vec3 right = Normalized(Cross(camera->look_at - camera->location, camera->up));
+    if (seen.empty() ? !IsFromTemplate(*camera, part) : ShowsAny(*camera, right, seen)) continue;
+    seen.push_back(part.BoundingBox());
+    camera = CameraOnto(seen, {{}, right, camera->up});
+  }
 }
 
 Placement ReadAxes(const ObjectStore& store, size_t matrix) {

@@ -33,7 +33,7 @@ Ref<Camera> ParallelCamera(Vec3 middle, const Placement& pose, double half_width
 Ref<Camera> CameraOnto(const Box& room, const Placement& pose) { return CameraOnto(std::vector{room}, pose); }
 
 Ref<Camera> CameraOnto(const std::vector<Box>& rooms, const Placement& pose) {
-  constexpr double kMargin = 1.05, kSlim = 0.1;
+  constexpr double kMargin = 1.05, kLeast = 1e-6;
   const Vec3 axes[] = {pose.x, pose.y, pose.Z()};
   Box seen;  // along these
   for (const Box& room : rooms) {
@@ -48,9 +48,8 @@ Ref<Camera> CameraOnto(const std::vector<Box>& rooms, const Placement& pose) {
   }
   if (seen.IsEmpty()) seen.Extend(Vec3());
   const Vec3 middle = (seen.min + seen.max) * 0.5, half = (seen.max - seen.min) * (kMargin / 2);
-  const double least = std::max({half.x, half.y, 1e-6}) * kSlim;
   const Ref<Camera> camera = ParallelCamera(axes[0] * middle.x + axes[1] * middle.y + axes[2] * middle.z, pose,
-                                            std::max(half.x, least), std::max(half.y, least));
+                                            std::max(half.x, kLeast), half.y);
   if (Distance(camera->location, camera->look_at) < seen.Diagonal())
     camera->location = camera->look_at + pose.Z() * seen.Diagonal();
   return camera;
