@@ -10,6 +10,7 @@
 #include "kernel/formats/made_files.h"
 #include "kernel/formats/shared/tolerance_frame.h"
 #include "kernel/formats/solidworks/displayed.h"
+#include "kernel/geometry/surface.h"
 #include "kernel/markup/dimension.h"
 #include "kernel/markup/view.h"
 #include "kernel/model/held_components.h"
@@ -189,13 +190,23 @@ std::string DrawnAnnotation(uint32_t view, uint32_t kind, const std::string& dra
                  drawing, 56u, 30u, 1., 0., 0., 1u);
 }
 
+// A camera or an orientation that looks from the end of x, with z up.
+const std::string kFromRight = '\1' + BytesOf<double>(0, 0, 1, 1, 0, 0, 0, 1, 0) + std::string(67, '\0');
+std::string DrawnOrientation(const std::string& name, uint32_t number, const std::string& camera) {
+  return TextOfDrawing(name) + BytesOf<uint32_t>(number, 0, 0, 0) + TextOfDrawing("name=" + name) + camera;
+}
+
+Vec3 SideSeen(const View& view) {
+  const Camera& camera = *view.scene_display_parameters->camera;
+  return Normalized(camera.location - camera.look_at);
+}
+
 TEST_F(SolidWorksTest, Annotations) {
-  const std::string turned = '\1' + BytesOf<double>(0, 0, 1, 1, 0, 0, 0, 1, 0, 0, 0, 0, 1) + std::string(35, '\0');
   const std::string lists =
       BytesOf<uint32_t>(1, 1) + BytesOf<double>(0, 0, 0, 0.01, 0.01, 0.01, -0.01, -0.01, -0.01) +
-      TextOfDrawing("Hole") + turned + TextOfDrawing("templatewidth=1") + "a picture" +
+      TextOfDrawing("Hole") + kFromRight + TextOfDrawing("templatewidth=1") + "a picture" +
       TextOfDrawing("IdsToShow=9 8 ") + TextOfDrawing("*Right") + BytesOf<uint32_t>(8, 1, 0, 0) +
-      TextOfDrawing("name=*Right") + turned +
+      TextOfDrawing("name=*Right") + kFromRight +
       DrawnAnnotation(8, 1,
                       Words(0, "2X ") + Sign(0.02, "MOD", "DIAM") + Words(0.024, " 12.5\xB1") + Words(0.044, "0.3")) +
       DrawnAnnotation(9, 2, Sign(0, "GTOL", "POSI") + Words(0.01, ".25") + Words(0.02, "A") + Words(0.03, "B")) +
@@ -231,9 +242,8 @@ TEST_F(SolidWorksTest, Annotations) {
   EXPECT_EQ(part.views[0]->annotations, (std::vector<Ref<AnnotationEntity>>{part.annotations[0]}));
   EXPECT_EQ(part.views[1]->name(), "Hole");
   EXPECT_EQ(part.views[1]->annotations, part.annotations);
-  const Camera& camera = *part.views[1]->scene_display_parameters->camera;
-  EXPECT_EQ(camera.up, (Vec3{0, 0, 1}));
-  EXPECT_EQ(Normalized(camera.location - camera.look_at), (Vec3{1, 0, 0}));
+  EXPECT_EQ(part.views[1]->scene_display_parameters->camera->up, (Vec3{0, 0, 1}));
+  EXPECT_EQ(SideSeen(*part.views[1]), (Vec3{1, 0, 0}));
 }
 
 TEST_F(SolidWorksTest, WhatStandsInABoxIsBasicOrADatum) {
@@ -253,6 +263,21 @@ TEST_F(SolidWorksTest, WhatStandsInABoxIsBasicOrADatum) {
   EXPECT_EQ(basic->prefix + basic->suffix, "[]");
   EXPECT_EQ(markups[1]->type(), MarkupType::Datum);
   EXPECT_EQ(markups[2]->type(), MarkupType::Text);
+}
+
+TEST_F(SolidWorksTest, NotesThatTurnToTheViewerAreSeenFromTheLastPose) {
+  const std::string note =
+      BytesOf(0u, 18u, 0., 0., 0., 0u, 0., 0u) + TextOfDrawing("DEBURR") + BytesOf(uint16_t{0}, 1u);
+  const std::string lists = DrawnOrientation("Notes", 7, std::string(68, '\0')) +
+                            DrawnOrientation("*Top", 8, std::string(68, '\0')) + kFromRight + TextOfDrawing("") +
+                            DrawnAnnotation(7, 2, note) + DrawnAnnotation(8, 1, Words(0, "5"));
+  const LoadedModel loaded = Read(Write("two.sldasm", SolidWorksAssembly(lists)));
+  ASSERT_TRUE(loaded.model);
+  const std::vector<Ref<View>>& views = loaded.model->roots.at(0)->views;
+  ASSERT_EQ(views.size(), 2u);
+  EXPECT_EQ(SideSeen(*views[0]), (Vec3{1, 0, 0}));
+  EXPECT_EQ(views[0]->plane->frame().placement.Z(), (Vec3{1, 0, 0}));
+  EXPECT_EQ(SideSeen(*views[1]), (Vec3{0, 0, 1}));
 }
 
 // What comes behind the lights belongs to the components.

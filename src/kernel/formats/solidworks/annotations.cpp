@@ -46,7 +46,8 @@ class Builder {
     for (size_t i = 0; i < all.size(); ++i) members_[all[i].orientation].push_back(i);
     NoteViewers();
     for (const DrawnAnnotation& drawn : all) Add(drawn);
-    for (const auto& [name, number, pose] : orientations_) {
+    for (const auto& [name, number, told] : orientations_) {
+      const Placement pose = TurnsToViewer(all, number) ? seen_ : told;
       const Ref<View> view = ViewOf(name, {number}, pose);
       if (view->annotations.empty()) continue;  // every file has some of these
       view->is_annotation_view = true;
@@ -61,6 +62,13 @@ class Builder {
   }
 
  private:
+  // Whether something in this orientation does, which then stands as it was seen last.
+  bool TurnsToViewer(const std::vector<DrawnAnnotation>& all, uint32_t orientation) {
+    return std::ranges::any_of(members_[orientation], [&](size_t i) {
+      return std::ranges::any_of(all[i].texts, [](const DrawnText& text) { return !text.plane; });
+    });
+  }
+
   void Add(const DrawnAnnotation& drawn) {
     AnnotationSketch sketch{.kind = drawn.kind,
                             .lines = InUnits(drawn.lines),
