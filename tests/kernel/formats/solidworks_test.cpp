@@ -280,6 +280,23 @@ TEST_F(SolidWorksTest, NotesThatTurnToTheViewerAreSeenFromTheLastPose) {
   EXPECT_EQ(SideSeen(*views[1]), (Vec3{0, 0, 1}));
 }
 
+TEST_F(SolidWorksTest, DatumsAreSeenWithTheFramesThatTheyHangOn) {
+  const auto datum = [](double y) {
+    const std::string stem = BytesOf(80u, 4u) + BytesOf<double>(0, y, 0, 0, y, -0.01) + '\0';
+    return DrawnAnnotation(8, 2, Words(y, "A") + stem + Box(y));
+  };
+  const std::string lists = DrawnOrientation("*Top", 8, kFromRight) + DrawnOrientation("Datums", 9, kFromRight) +
+                            datum(0.005) + datum(0.05) + DrawnAnnotation(9, 2, Sign(0, "GTOL", "FLAT") + Box(0));
+  const LoadedModel loaded = Read(Write("two.sldasm", SolidWorksAssembly(lists)));
+  ASSERT_TRUE(loaded.model);
+  const ProductOccurrence& assembly = *loaded.model->roots.at(0);
+  const std::vector<Ref<AnnotationEntity>>& all = assembly.annotations;
+  ASSERT_EQ(all.size(), 3u);
+  ASSERT_EQ(assembly.views.size(), 2u);
+  EXPECT_THAT(assembly.views[0]->annotations, testing::ElementsAre(all[1]));
+  EXPECT_THAT(assembly.views[1]->annotations, testing::ElementsAre(all[0], all[2]));
+}
+
 // What comes behind the lights belongs to the components.
 TEST_F(SolidWorksTest, AssembliesHaveAnnotationsOfTheirOwn) {
   const std::string lists = TextOfDrawing("Overall") + std::string(68, '\0') + TextOfDrawing("templatewidth=1") +
