@@ -297,6 +297,32 @@ TEST_F(SolidWorksTest, DatumsAreSeenWithTheFramesThatTheyHangOn) {
   EXPECT_THAT(assembly.views[1]->annotations, testing::ElementsAre(all[0], all[2]));
 }
 
+TEST_F(SolidWorksTest, TextsAreReadableInTheirOwnOrientation) {
+  const std::string on_its_head = '\1' + BytesOf<double>(0, 0, 1, -1, 0, 0, 0, -1, 0) + std::string(67, '\0');
+  const std::string from_left = '\1' + BytesOf<double>(0, 0, -1, -1, 0, 0, 0, 1, 0) + std::string(67, '\0');
+  const struct {
+    std::string orientation, saved;
+    Vec3 right;
+  } cases[] = {{on_its_head, "", {0, -1, 0}},         // nobody else sees it: the text turns
+               {on_its_head, kFromRight, {0, 1, 0}},  // a saved view has to be readable too
+               {kFromRight, from_left, {0, 1, 0}}};   // which it can't be from behind
+  for (const auto& [orientation, saved, right] : cases) {
+    const std::string view =
+        TextOfDrawing("Saved") + saved + TextOfDrawing("templatewidth=1") + TextOfDrawing("IdsToShow=8 ");
+    const std::string lists =
+        (saved.empty() ? "" : view) + DrawnOrientation("Sizes", 8, orientation) + DrawnAnnotation(8, 1, Words(0, "5"));
+    const LoadedModel loaded = Read(Write("two.sldasm", SolidWorksAssembly(lists)));
+    ASSERT_TRUE(loaded.model);
+    const ProductOccurrence& assembly = *loaded.model->roots.at(0);
+    const Placement seen = assembly.views.at(0)->plane->frame().placement;
+    const Placement written = MarkupsOf(assembly.annotations).at(0)->reading.value();
+    for (const Placement& place : {seen, written}) {
+      EXPECT_EQ(place.x, right);
+      EXPECT_EQ(place.Z(), (Vec3{1, 0, 0}));
+    }
+  }
+}
+
 // What comes behind the lights belongs to the components.
 TEST_F(SolidWorksTest, AssembliesHaveAnnotationsOfTheirOwn) {
   const std::string lists = TextOfDrawing("Overall") + std::string(68, '\0') + TextOfDrawing("templatewidth=1") +
