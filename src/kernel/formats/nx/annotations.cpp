@@ -72,6 +72,7 @@ class Reader {
     };
     report(lost_, "Annotations that can't be read");
     report(lost_leaders_, "Lines from annotations to the model that can't be read");
+    report(subjects_.lost_count(), "Annotations without what they are about, which the file doesn't have");
     report(unknown_signs_, "Signs in annotations that were left out");
     return std::move(result_);
   }

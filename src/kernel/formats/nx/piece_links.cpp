@@ -41,18 +41,16 @@ Shapes ShapesOf(const std::vector<const TransmittedItem*>& bodies) {
 void LinkAnnotations(const Annotations& annotations, const std::vector<const TransmittedItem*>& bodies) {
   if (annotations.subjects.empty()) return;
   const Shapes shapes = ShapesOf(bodies);
-  PieceFinder finder;
-  std::vector<std::pair<Markup*, TopoDS_Shape>> links;
-  for (const auto& [markup, pieces] : annotations.subjects)
+  std::vector<MarkupSubjects> markups;
+  for (const auto& [markup, pieces] : annotations.subjects) {
+    std::vector<TopoDS_Shape>& found = markups.emplace_back(MarkupSubjects{markup, {}}).shapes;
     for (const StoredPiece& piece : pieces)
-      if (const auto shape = shapes.find({piece.kind, piece.body, piece.number}); shape != shapes.end()) {
-        links.emplace_back(markup.get(), shape->second);
-        finder.Want(shape->second);
-      }
-  for (const TransmittedItem* const body : bodies)
-    if (auto* const model = As<BrepModel>(body->item.get()); model && model->brep) finder.Search(*model);
-  for (const auto& [markup, shape] : links)
-    if (auto link = Make<MarkupLinkedItem>(); finder.SetTarget(shape, *link)) markup->linked_items.push_back(link);
+      if (const auto shape = shapes.find({piece.kind, piece.body, piece.number}); shape != shapes.end())
+        found.push_back(shape->second);
+  }
+  std::vector<Ref<RepresentationItem>> items;
+  for (const TransmittedItem* const body : bodies) items.push_back(body->item);
+  LinkToSubjects(markups, items);
 }
 
 }  // namespace kvn::kernel::nx
