@@ -35,7 +35,7 @@ Symbols::Symbols(const ObjectStore& store) : store_(store) {
       const std::string_view kind = store.objects()[i].kind;
       if (kind == "ANN_SYMBOL") ReadSymbol(i);
       else if (kind.ends_with("::UserSymbol")) ReadOwner(i);
-      else if (kind == "SMSP_INST_combined") groups.push_back(i);
+      else if (kind == "SMSP_INST_combined" && store.version() < kPacked) groups.push_back(i);
     } catch (const ReadFailure&) {  // words are worth having without them
     }
   for (const size_t group : groups) try {
