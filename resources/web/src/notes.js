@@ -1,4 +1,4 @@
-// Annotations: their lines and triangles, what they are about, and how they are read from behind.
+// Annotations: their lines and triangles, what they are about, and how they are read from all sides.
 import { cross, determinant, dot, length, scale, sub, transform } from './math.js';
 
 // An annotation, and the stretches of triangles that it is about.
@@ -57,8 +57,9 @@ function turnsOf({ lines, triangles, texts: { right, up } }) {
   const turns = { lines: new Float32Array(lines.length / 3 * 2), triangles: new Float32Array(triangles.length / 3 * 2) };
   if (!text) return turns;
   const isWithin = ({ box }, margin) => box[0] > text.box[0] - margin && box[1] > text.box[1] - margin && box[2] < text.box[2] + margin && box[3] < text.box[3] + margin;
-  const turned = strokes.filter(stroke => !isArrow(stroke) && isWithin(stroke, (leads(stroke, text.height) ? .3 : .6) * text.height)); // signs have slanting lines too
-  const [left, low, rightmost, high] = turned.map(({ box }) => box).reduce(around);
+  // Signs have slanting lines too.
+  const turned = strokes.filter(stroke => !isArrow(stroke) && isWithin(stroke, (leads(stroke, text.height) ? .3 : .6) * text.height));
+  const [left, low, rightmost, high] = turned.map(({ box }) => box).reduce(around, text.box);
   for (const { points } of turned)
     for (const { kind, at, x, y } of points) turns[kind].set([left + rightmost - 2 * x, low + high - 2 * y], at / 3 * 2);
   return turns;

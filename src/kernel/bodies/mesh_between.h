@@ -4,6 +4,7 @@
 #include <TopoDS_Face.hxx>
 #include <vector>
 
+#include "kernel/bodies/body_maker.h"
 #include "kernel/geometry/vector.h"
 
 namespace kvn::kernel {
@@ -19,5 +20,6 @@ TopoDS_Face MeshBetween(const std::vector<std::vector<BorderPoint>>& borders, bo
 
 // The same for a face whose loops are sound, as it lies FORWARD.
 TopoDS_Face MeshBetweenLoops(const TopoDS_Face& face);
+TopoDS_Face MeshBetweenLoops(const std::vector<RawLoop>& loops);
 
 }  // namespace kvn::kernel

@@ -155,6 +155,22 @@ bool CurvedMesh::HalveSteep() {
   return any;
 }
 
+// Triangles that stand upright along a border take room in space, and none in the parameters; others lie upon each other.
+bool CurvedMesh::IsLargerThanSurface() const {
+  constexpr double kMuch = 1.1;
+  double area = 0, of_surface = 0;
+  for (const PolygonMesh::Triangle& triangle : mesh_.triangles) {
+    const auto& [a, b, c] = triangle.corners;
+    area += (spots_[b].at - spots_[a].at).Crossed(spots_[c].at - spots_[a].at).Modulus();
+    const gp_XY &p = mesh_.points[a], &q = mesh_.points[b], &r = mesh_.points[c], middle = (p + q + r) / 3;
+    gp_Pnt at;
+    gp_Vec u, v;
+    surface_.D1(middle.X() * reach_[0], middle.Y() * reach_[1], at, u, v);
+    of_surface += (q - p).Crossed(r - p) * u.Crossed(v).Magnitude() * reach_[0] * reach_[1];
+  }
+  return area > kMuch * of_surface;
+}
+
 bool CurvedMesh::IsFolded(double width) const {
   const auto has_border = [&](const PolygonMesh::Triangle& triangle) {
     for (int k = 0; k < 3; ++k) {

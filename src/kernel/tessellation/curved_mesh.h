@@ -19,6 +19,7 @@ class CurvedMesh {
   bool Refine(double height, double angle);
 
   // Whether triangles along the border, of more than this width, look the wrong way.
+  bool IsLargerThanSurface() const;
   bool IsFolded(double width) const;
 
  private:

@@ -7,6 +7,8 @@
 #include <GeomFill_BSplineCurves.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
 #include <TopoDS_Face.hxx>
 #include <algorithm>
 
@@ -56,6 +58,53 @@ double PolesBetween(const std::vector<Handle(Geom_BSplineCurve)>& borders) {
   return poles[0] * poles[1];
 }
 
+// Where its borders are, in the parameters of a surface that four curves at most make up.
+std::vector<gp_Pnt2d> CornersOf(const Geom_Surface& surface) {
+  double u[2], v[2];
+  surface.Bounds(u[0], u[1], v[0], v[1]);
+  return {{u[0], v[0]}, {u[1], v[0]}, {u[1], v[1]}, {u[0], v[1]}};
+}
+
+// The same for one that reaches beyond its face.
+std::vector<gp_Pnt2d> BorderOf(const TopoDS_Face& face) {
+  constexpr int kSamples = 4;
+  std::vector<gp_Pnt2d> border;
+  for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next()) {
+    double first, last;
+    const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(TopoDS::Edge(edge.Current()), face, first, last);
+    for (int i = 0; i < kSamples && !curve.IsNull(); ++i)
+      border.push_back(curve->Value(first + (last - first) * i / kSamples));
+  }
+  return border;
+}
+
+// Between borders that lie close to each other, some surfaces lead far away and back.
+Handle(Geom_Surface) Checked(const Handle(Geom_Surface)& surface, const std::vector<gp_Pnt2d>& around,
+                             const std::vector<Handle(Geom_Curve)>& borders) {
+  constexpr int kSamples = 8, kSteps = 8;
+  constexpr double kFarthest = 0.5;  // beside the borders, of their size
+  Box box;
+  for (const auto& border : borders)
+    for (int i = 0; i <= kSamples; ++i) {
+      const gp_Pnt at = PointAt(border, double(i) / kSamples);
+      box.Extend(Vec3{at.X(), at.Y(), at.Z()});
+    }
+  const double farthest = kFarthest * box.Diagonal();
+  const Vec3 margin{farthest, farthest, farthest};
+  const Box reach{box.min - margin, box.max + margin};
+  gp_XY middle;
+  for (const gp_Pnt2d& corner : around) middle += corner.XY() / double(around.size());
+  for (const gp_Pnt2d& corner : around)
+    for (int i = 0; i <= kSteps; ++i) {
+      const gp_XY uv = middle + (corner.XY() - middle) * (double(i) / kSteps);
+      const gp_Pnt at = surface->Value(uv.X(), uv.Y());
+      const Vec3 point{at.X(), at.Y(), at.Z()};
+      if (!reach.Contains(Box{point, point}))
+        throw GeometryError("the surface between the borders of a face leads far away");
+    }
+  return surface;
+}
+
 }  // namespace
 
 Handle(Geom_Surface) SurfaceBetween(const std::vector<Handle(Geom_Curve)>& borders) try {
@@ -72,7 +121,8 @@ Handle(Geom_Surface) SurfaceBetween(const std::vector<Handle(Geom_Curve)>& borde
   if (c.size() == 2) filled.Init(c[0], c[1], GeomFill_StretchStyle);
   else if (c.size() == 3) filled.Init(c[0], c[1], c[2], GeomFill_StretchStyle);
   else if (c.size() == 4) filled.Init(c[0], c[1], c[2], c[3], GeomFill_StretchStyle);
-  if (!filled.Surface().IsNull()) return Handle(Geom_Surface)(filled.Surface());
+  if (const auto surface = filled.Surface(); !surface.IsNull())
+    return Checked(surface, CornersOf(*surface), borders);
   if (Wind(borders)) throw GeometryError("nobody knows the inside of a face that winds");  // asking ends the process
   constexpr size_t kMostBorders = 100;  // the time grows with their cube: 360 take minutes
   if (borders.size() > kMostBorders) throw GeometryError("nobody knows the inside of a face with so many borders");
@@ -81,7 +131,7 @@ Handle(Geom_Surface) SurfaceBetween(const std::vector<Handle(Geom_Curve)>& borde
     if (!IsPoint(border)) filling.Add(BRepBuilderAPI_MakeEdge(border).Edge(), GeomAbs_C0);
   filling.Build();
   if (!filling.IsDone()) throw GeometryError("no surface lies between the borders of a face");
-  return BRep_Tool::Surface(filling.Face());
+  return Checked(BRep_Tool::Surface(filling.Face()), BorderOf(filling.Face()), borders);
 } catch (const Standard_Failure& failure) {
   ThrowIfOutOfMemory(failure);
   throw GeometryError(failure.GetMessageString());

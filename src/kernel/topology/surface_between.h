@@ -7,7 +7,8 @@
 
 namespace kvn::kernel {
 
-// Smooth between curves of which each begins where the one before ends. Throws GeometryError when there is none.
+// Smooth between curves of which each begins where the one before ends. Throws GeometryError when there is none, or none that
+// stays near them.
 Handle(Geom_Surface) SurfaceBetween(const std::vector<Handle(Geom_Curve)>& borders);
 
 // Whether the borders run clockwise, seen against the normal of their surface.

@@ -31,6 +31,24 @@ TEST(FlatSurfaceTest, PlacesAreFoundHoweverFastTheSurfaceRuns) {
   }
 }
 
+// Some systems let surfaces begin without speed: near that border, many parameters lead to about the same place.
+TEST(FlatCurveTest, SurfacesMayBeginWithoutSpeed) {
+  const std::vector<gp_Pnt> poles{{0, 0, 0}, {0, 9, 1}, {0, 0, 0}, {0, 9, 1},
+                                  {0, 0, 0}, {0, 9, 1}, {9, 0, 0}, {9, 9, 1}};
+  FlatSurface surface(MakeSurface({3, 1}, poles, {}, 4, {{0, 1}, {4, 4}}, {{0, 1}, {2, 2}}));
+  const gp_Pnt2d corners[] = {{0, 0}, {1, 0}, {0, 1}, {1, 1}};
+  const std::pair<int, int> sides[] = {{0, 1}, {2, 3}, {0, 2}, {1, 3}};
+  for (int i = 0; i < 4; ++i) {
+    SCOPED_TRACE(i);
+    const auto& [from, to] = sides[i];
+    const TopoDS_Edge edge = MakeWholeEdge(i < 2 ? surface.surface->VIso(i) : surface.surface->UIso(i - 2));
+    const FlatCurve flat = Flatten(surface, edge, 0.01, nullptr);
+    EXPECT_LT(flat.start.Distance(corners[from]), 1e-6);
+    EXPECT_LT(flat.end.Distance(corners[to]), 1e-6);
+    EXPECT_LT(flat.tolerance, 1e-4);
+  }
+}
+
 // Helices come in pieces that run at speeds of their own.
 TEST(FlatCurveTest, EdgesMayChangeTheirSpeedAtOnce) {
   const std::vector<gp_Pnt> corners{{0, 0, 0}, {0, 9, 0}, {20000, 0, 0}, {20000, 9, 0}};

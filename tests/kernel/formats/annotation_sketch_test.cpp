@@ -101,6 +101,20 @@ TEST(AnnotationSketch, FramesMayHaveOneSignForTwoRows) {
   EXPECT_THAT(FrameTexts(gdt->Rows()), ElementsAre("⌖", "⌀", "0.5", "A", "B", "⌖", "⌀", "0.1", "A"));
 }
 
+TEST(ToleranceFrame, LeadsToTheDatumsOfItsPart) {
+  auto datum = Make<DatumMarkup>();
+  datum->upper_text = "B";
+  auto gdt = Make<GdtMarkup>();
+  gdt->tolerances = {FrameOf({"⌖", "0.5", "A-B", "⟂", "0.1", "B"})};
+  LinkDatums({AnnotationFor(gdt), AnnotationFor(datum)});
+  ASSERT_EQ(gdt->linked_items.size(), 1u);
+  EXPECT_EQ(gdt->linked_items[0]->target(), datum.get());
+  const std::vector<const DrawingRow*> rows = gdt->Rows();
+  EXPECT_FALSE(rows.at(0)->primary->linked_item);  // no datum has this letter
+  EXPECT_EQ(rows.at(0)->primary->next->linked_item, gdt->linked_items[0]);
+  EXPECT_EQ(rows.at(1)->primary->linked_item, gdt->linked_items[0]);
+}
+
 // From behind, a text runs the other way around the same middle.
 TEST(AnnotationSketch, FacesItsViewer) {
   AnnotationSketch sketch;

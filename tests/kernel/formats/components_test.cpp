@@ -22,6 +22,7 @@
 #include "kernel/formats/write.h"
 #include "kernel/geometry/surface.h"
 #include "kernel/markup/text.h"
+#include "kernel/model/assembly_files.h"
 #include "kernel/model/place.h"
 #include "kernel/tessellation/markup_stream.h"
 #include "kernel/topology/shape.h"
@@ -694,6 +695,8 @@ TEST_F(ComponentsTest, DrawingsAreShownWithinOthers) {
   const Box box = *VisibleBoxOf(*loaded.model, {.items = true});
   EXPECT_EQ(box.min, Vec3(0, -5, 0));
   EXPECT_EQ(box.max, Vec3(10, 20, 0));
+  EXPECT_EQ(FilesOf(*loaded.model).assemblies,
+            (std::set{plan, folder_ + "house.dxf", folder_ + "door.dxf", folder_ + "frame.dxf"}));
   const auto& sheets = loaded.model->roots[0]->part->drawings.at(0)->sheets;
   ASSERT_EQ(sheets.size(), 2u);
   EXPECT_NEAR(sheets[1]->size.x, 300, 1e-9);

@@ -239,7 +239,7 @@ TEST_F(CreoFilesTest, NotesAndViewsOfAssemblies) {
   EXPECT_EQ(Normalized(detail.location - detail.look_at), (Vec3{1, 0, 0}));
   EXPECT_EQ(detail.look_at, (Vec3{5, 0, 0}));
   EXPECT_NEAR(detail.x_fov, 10, 1e-9) << "half of 1000 points, 50 for each millimetre";
-  EXPECT_NEAR(detail.y_fov, 7.5, 1e-9);
+  EXPECT_EQ(detail.y_fov, detail.x_fov) << "whole in every window";
   const Camera& whole = *views[1]->scene_display_parameters->camera;
   EXPECT_EQ(whole.look_at, (Vec3{5, 5, 5}));
   EXPECT_GE(whole.x_fov, 5);

@@ -229,6 +229,17 @@ TEST(DwgTest, EntitiesOfOtherPrograms) {
   EXPECT_NEAR(box.min.x, -3, 0.1);
   EXPECT_NEAR(box.max.x, 17, 1e-6);
   EXPECT_NEAR(box.max.y, 20, 1e-6);
+
+  // DXF files have the same in digits.
+  std::string digits;
+  for (const char byte : BytesOf(static_cast<uint32_t>(commands.size() + 8), 4, commands))
+    for (const int shift : {4, 0}) digits += "0123456789ABCDEF"[byte >> shift & 15];
+  const std::string text = "0\nSECTION\n2\nENTITIES\n0\nAECC_PIPE\n100\nAcDbEntity\n8\nSteel\n160\n" +
+                           std::to_string(digits.size() / 2) + "\n310\n" + digits.substr(0, 250) + "\n310\n" +
+                           digits.substr(250) + "\n100\nAeccDbPipe\n60\n1\n310\nFF\n0\nENDSEC\n0\nEOF\n";
+  const LoadedModel same = Load(Source::Memory("made.dxf", text), Everything());
+  ASSERT_EQ(same.status, ReadStatus::Read);
+  EXPECT_EQ(BoxOf(FirstItem(Child(*same.model->roots.at(0), 0))).max, box.max);
 }
 
 // Letters as they are, some from before, and one more letter.

@@ -22,6 +22,7 @@
 #include "kernel/formats/parasolid/traced.h"
 #include "kernel/formats/write.h"
 #include "kernel/model/place.h"
+#include "kernel/tessellation/triangles.h"
 
 namespace kvn::kernel {
 namespace {
@@ -332,6 +333,30 @@ TEST(ParasolidTest, WhatIsMissingIsSaid) {
   const std::string empty = Binary(false).Write(nodes, 13006, "SCH_1300000_13006");
   EXPECT_EQ(Load(Source::Memory("pin.x_b", empty), {}).status, ReadStatus::CannotRead)
       << "an empty model is no success";
+}
+
+// Between two circles, no surface can be made up.
+TEST(ParasolidTest, FacesWithoutAReadableSurfaceAreTriangles) {
+  static std::string said;
+  SetReportSink([](Severity, const char*, const char* text) { said += text; });
+  std::vector<Written> nodes = Cylinder();
+  for (Written& node : nodes) {
+    if (node.index == 21) node.values["radius"] = {kUnset};
+    if (node.index == 23) node.values["radius"] = {0.002};
+  }
+  const std::vector<TransmittedItem> items =
+      ReadTransmittedBodies(Binary(false).Write(nodes, 13006, "SCH_1300000_13006"));
+  SetReportSink(nullptr);
+  EXPECT_THAT(said, HasSubstr("triangles only, since their surfaces can't be read: 1"));
+  ASSERT_EQ(items.size(), 2u);
+  EXPECT_EQ(dynamic_cast<BrepModel&>(*items[0].item).brep->Faces().size(), 2u);
+  const auto& side = dynamic_cast<Tessellation3D&>(*dynamic_cast<PolyBrepModel&>(*items[1].item).tessellation());
+  EXPECT_NEAR(PropertiesOf(side).surface.mass / (7 * std::numbers::pi * std::hypot(3, 10)), 1, 0.05);
+  ForEachTriangle(side, side.faces[0], [&](const Triangle& triangle) {
+    const auto at = [&](int i) { return side.Point(triangle.corners[i].point); };
+    const Vec3 normal = Cross(at(1) - at(0), at(2) - at(0));
+    EXPECT_GE(normal.x * at(0).x + normal.y * at(0).y, 0) << "it looks outwards";
+  });
 }
 
 TEST(ParasolidTest, TrianglesMakeAClosedMesh) {

@@ -237,7 +237,9 @@ TEST_F(SolidWorksTest, Annotations) {
 }
 
 TEST_F(SolidWorksTest, WhatStandsInABoxIsBasicOrADatum) {
-  const std::string lists = DrawnAnnotation(8, 1, Words(0, "50") + Box(0)) +
+  const std::string unknown =
+      BytesOf(99u, 99u, 1.0) + BytesOf(78u, 12u, 0u, uint16_t{}, -1.f, UINT32_MAX, 0u, TextOfDrawing(""));
+  const std::string lists = DrawnAnnotation(8, 1, Words(0, "50") + unknown + Box(0)) +
                             DrawnAnnotation(8, 2, Words(0, "A") + Box(0)) + DrawnAnnotation(8, 2, Words(0, "A"));
   const LoadedModel loaded = Read(Write(
       "ball.sldprt",

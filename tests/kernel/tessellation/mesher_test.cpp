@@ -286,6 +286,42 @@ TEST(MesherTest, HolesMayPartAFace) {
   EXPECT_NEAR(area_without({triangle(0, 7e-15), triangle(1, -4e-15), triangle(2, 2e-15)}), 98.5, 1e-9);
 }
 
+// Their corners differ in the last digits of the parameters, and rough files have them a bit outside.
+TEST(MesherTest, HolesMayTouchOrCrossTheBorderOfARoundFace) {
+  using Corners = std::vector<std::pair<double, double>>;  // unrolled
+  constexpr double kRadius = 30;
+  const Handle(Geom_Surface) cylinder = new Geom_CylindricalSurface(gp_Ax3(), kRadius);
+  const auto area_of = [&](const std::vector<Corners>& loops) {
+    BRep_Builder builder;
+    TopoDS_Face face;
+    builder.MakeFace(face, cylinder, 1e-7);
+    for (const Corners& corners : loops) {
+      BRepBuilderAPI_MakeWire wire;
+      for (size_t i = 0; i < corners.size(); ++i) {
+        const auto &from = corners[i], &to = corners[(i + 1) % corners.size()];
+        const gp_Pnt2d start(from.first / kRadius, from.second), end(to.first / kRadius, to.second);
+        const Handle(Geom2d_Curve) line = new Geom2d_Line(start, gp_Vec2d(start, end));
+        wire.Add(BRepBuilderAPI_MakeEdge(line, cylinder, 0, start.Distance(end)).Edge());
+      }
+      builder.Add(face, wire.Wire());
+    }
+    BRepLib::BuildCurves3d(face);
+    const auto mesh = Mesh(face);
+    return mesh ? Measure(*mesh).area : 0;
+  };
+  const Corners border{{0, 0}, {90, 0}, {90, 30}, {0, 30}};
+  for (const double width : {2., 0.02, 2e-4}) {
+    SCOPED_TRACE(width);
+    const double hole = 10 * width;
+    for (const double off : {0., 1e-16, -1e-16, -0.1, -1.})
+      EXPECT_NEAR(area_of({border, {{45, off}, {45 - width / 2, 20}, {45 + width / 2, 20}}}), 2700 - hole, 2) << off;
+    EXPECT_NEAR(area_of({border, {{0, 0}, {30, 20 + width}, {30, 20}}}), 2700 - 1.5 * hole, 2);
+    EXPECT_NEAR(area_of({border, {{45, 0}, {45 - width / 2, 15}, {45, 30}, {45 + width / 2, 15}}}), 2700 - 1.5 * hole,
+                2);
+    EXPECT_NEAR(area_of({border, {{30, 10}, {30, 10 + width}, {91, 10 + width}, {91, 10}}}), 2700 - 6 * hole, 2);
+  }
+}
+
 // Blades on a hub have such a border: it comes back to a vertex, and misses it by a hair.
 TEST(MesherTest, BordersMayPassAVertexTwice) {
   TColgp_Array2OfPnt corners(1, 2, 1, 2);

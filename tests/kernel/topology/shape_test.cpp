@@ -306,6 +306,26 @@ TEST(ShapeTest, BordersThatLeadFarAwayAreNotFilled) {
   }
 }
 
+// Each side of a heptagon rises or sinks. Where they do so much, what is filled between them reaches three times as far.
+TEST(ShapeTest, SurfacesStayNearTheirBorders) {
+  constexpr int kCorners = 7;
+  const auto corner = [](int i) {
+    const double angle = 2 * std::numbers::pi * i / kCorners;
+    return gp_XYZ(10 * std::cos(angle), 10 * std::sin(angle), 0);
+  };
+  for (const double height : {5., 10.}) {
+    std::vector<Handle(Geom_Curve)> borders;
+    for (int i = 0; i < kCorners; ++i) {
+      const gp_XYZ from = corner(i), to = corner((i + 1) % kCorners), up(0, 0, i % 2 ? height : -height);
+      TColgp_Array1OfPnt poles(1, 4);
+      poles(1) = from, poles(2) = from * 0.67 + to * 0.33 + up, poles(3) = from * 0.33 + to * 0.67 + up, poles(4) = to;
+      borders.push_back(new Geom_BezierCurve(poles));
+    }
+    if (height > 5) EXPECT_THROW(SurfaceBetween(borders), GeometryError);
+    else EXPECT_FALSE(SurfaceBetween(borders).IsNull());
+  }
+}
+
 // As a damaged file has them.
 TEST(ShapeTest, BordersWithoutLengthDontCount) {
   const std::pair<gp_Pnt, gp_Pnt> ends[] = {{{13.8, 25, 9.5}, {5, 25, 9.5}},

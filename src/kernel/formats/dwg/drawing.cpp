@@ -5,7 +5,6 @@
 #include <set>
 
 #include "kernel/formats/dwg/entities.h"
-#include "kernel/formats/dwg/picture.h"
 #include "kernel/formats/dwg/stored_data.h"
 #include "kernel/formats/dwg/variables.h"
 #include "kernel/formats/formats.h"
@@ -193,7 +192,7 @@ class Converter : public Names {
           flags = values & 1, is_off = values & 2, width = WidthOf(values >> 5 & 31);
         }
         out_.Put(70, flags), out_.Put(370, width);
-        WriteColor(entry.ReadColor(), is_off);
+        out_.PutColor(entry.ReadColor(), is_off);
         entry.ReadHandle();
         if (release >= R2000) entry.ReadHandle();
         if (release >= R2007) entry.ReadHandle();
@@ -241,13 +240,6 @@ class Converter : public Names {
     if (release >= R2000) data.Few(6), data.Short(), data.Short(), data.Short();
     if (release >= R2007) data.Short();
     out_.Put(140, data.Number());
-  }
-
-  void WriteColor(int color, bool is_off = false) {
-    constexpr int kFull = 0x1000000;
-    const int number = color >= kFull ? 7 : color;
-    out_.Put(62, is_off ? -std::max(number, 1) : number);
-    if (color >= kFull) out_.Put(420, color - kFull);
   }
 
   // --- entities
@@ -303,11 +295,10 @@ class Converter : public Names {
     const size_t before = out_.result.groups.size();
     std::vector<Handle> owned;
     try {
-      if (IsUnread(entry, directory_) && WritePictureOf(entry, is_on_paper)) return;
       out_.Begin(out_.result.texts.emplace_back(type));
       WriteLook(entry, is_on_paper);
-      WriteColorOf(entry);
       if (entry.kind == Viewport) out_.Put(69, ++viewports_);  // the first is the paper itself
+      if (!IsRead(type)) WritePictureOf(entry);
       owned = WriteEntity(entry, type, directory_, *this, out_);
     } catch (const Unreadable&) {
       out_.result.groups.resize(before);
@@ -320,37 +311,27 @@ class Converter : public Names {
     out_.Begin("SEQEND");
   }
 
-  // False when it isn't all that the entity shows.
-  bool WritePictureOf(const Entry& entry, bool is_on_paper) {
+  void WritePictureOf(const Entry& entry) {
     const std::string picture = entry.ReadPicture();
-    const auto begin = [&](std::string_view type, std::optional<int> color) {
-      out_.Begin(type);
-      WriteLook(entry, is_on_paper);
-      if (color) WriteColor(*color);
-      else WriteColorOf(entry);
-    };
-    return !picture.empty() && WritePicture(picture, begin, out_);
+    if (!picture.empty()) out_.Put(160, static_cast<double>(picture.size())), out_.PutBytes(310, picture);
   }
 
   void WriteLook(const Entry& entry, bool is_on_paper) {
     enum { ByLayer, ByBlock, Continuous, Own };
+    constexpr int kByLayer = 256;
     out_.PutHandle(5, entry.handle);
     out_.PutText(8, NameOf(entry.layer));
     if (is_on_paper) out_.Put(67, 1);
     if (entry.is_invisible) out_.Put(60, 1);
+    if (const size_t* const place = entry.named_color ? directory_.Find(entry.named_color) : nullptr)
+      out_.PutColor(Entry(directory_, *place).ReadColor());
+    else if (entry.full_color >= 0) out_.Put(420, entry.full_color);
+    else if (entry.color != kByLayer) out_.Put(62, entry.color);
     if (entry.transparency) out_.Put(440, entry.transparency);
     if (sections_.release >= R2000) out_.Put(370, WidthOf(entry.width));
     if (entry.line_form == Own) out_.PutText(6, NameOf(entry.line_pattern));
     else if (entry.line_form != ByLayer) out_.PutText(6, entry.line_form == ByBlock ? "BYBLOCK" : "CONTINUOUS");
     if (entry.line_scale != 1) out_.Put(48, entry.line_scale);
-  }
-
-  void WriteColorOf(const Entry& entry) {
-    constexpr int kByLayer = 256;
-    if (const size_t* const place = entry.named_color ? directory_.Find(entry.named_color) : nullptr)
-      WriteColor(Entry(directory_, *place).ReadColor());
-    else if (entry.full_color >= 0) out_.Put(420, entry.full_color);
-    else if (entry.color != kByLayer) out_.Put(62, entry.color);
   }
 
   // --- papers and pictures

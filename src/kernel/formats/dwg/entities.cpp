@@ -34,6 +34,7 @@ class Writer {
     void (*write)(Writer&);  // null where nothing but the name is known
   };
   static const Row* Find(int kind, std::string_view type);
+  static bool Reads(std::string_view type);
 
  private:
   static const Row kRows[];
@@ -467,6 +468,10 @@ const Writer::Row* Writer::Find(int kind, std::string_view type) {
   return row == std::end(kRows) ? nullptr : row;
 }
 
+bool Writer::Reads(std::string_view type) {
+  return std::ranges::any_of(kRows, [&](const Row& row) { return row.type == type && row.write; });
+}
+
 }  // namespace
 
 bool IsView(const Entry& entry, const Directory& directory) {
@@ -481,10 +486,7 @@ std::string_view TypeOf(const Entry& entry, const Directory& directory) {
   return row ? row->type : std::string_view();
 }
 
-bool IsUnread(const Entry& entry, const Directory& directory) {
-  const Writer::Row* const row = Writer::Find(entry.kind, TypeOf(entry, directory));
-  return !row || !row->write;
-}
+bool IsRead(std::string_view type) { return Writer::Reads(type); }
 
 std::vector<Handle> WriteEntity(Entry& entry, std::string_view type, const Directory& directory, const Names& names,
                                 Output& output) {

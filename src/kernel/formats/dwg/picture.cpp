@@ -1,10 +1,10 @@
 #include "kernel/formats/dwg/picture.h"
 
 #include <cmath>
+#include <optional>
 #include <vector>
 
 #include "base/stored_text.h"
-#include "base/text.h"
 #include "kernel/formats/shared/bytes.h"
 #include "kernel/geometry/vector.h"
 
@@ -119,7 +119,8 @@ class Picture {
   }
 
   void Begin(std::string_view type) {
-    begin_(type, color_);
+    begin_(type, color_.has_value());
+    if (color_) output_.PutColor(*color_);
     has_any_ = true;
   }
 
@@ -195,7 +196,7 @@ class Picture {
       size += width;
     const std::string_view bytes = command.Take((size + width + 3) / 4 * 4).substr(0, size);
     std::string text;
-    for (const char c : is_wide ? FromUtf16(bytes) : ToUtf8(bytes)) {
+    for (const char c : is_wide ? FromUtf16(bytes) : std::string(bytes)) {
       if (c == '\\' || c == '{' || c == '}') text += '\\';  // which would begin a directive
       text += c;
     }

@@ -2,15 +2,13 @@
 #pragma once
 
 #include <functional>
-#include <optional>
 
 #include "kernel/formats/dwg/output.h"
 
 namespace kvn::kernel::dwg {
 
-// Begins the record of a shape. The colour is as entities have it: a number, or a full one from 0x1000000 on; none for
-// that of the entity.
-using BeginShape = std::function<void(std::string_view type, std::optional<int> color)>;
+// Begins the record of a shape, which looks like the entity, but may have a colour of its own.
+using BeginShape = std::function<void(std::string_view type, bool has_color)>;
 
 // False when there are shapes that it can't write.
 bool WritePicture(std::string_view picture, const BeginShape& begin, Output& output);

@@ -1,13 +1,8 @@
 #include "kernel/formats/dxf/blocks.h"
 
 #include <algorithm>
-#include <filesystem>
 #include <numbers>
 
-#include "base/progress.h"
-#include "base/report.h"
-#include "base/reported_file.h"
-#include "kernel/formats/dwg/dwg.h"
 #include "kernel/formats/dxf/bodies.h"
 #include "kernel/formats/dxf/curves.h"
 #include "kernel/formats/dxf/faces.h"
@@ -80,58 +75,6 @@ FlatBlock BlockBuilder::Build(std::span<const Record> records, Choice choice, co
   }
   return result;
 }
-
-// --- other drawings
-
-struct BlockBuilder::OtherDrawing {
-  OtherDrawing(Source file, const Content& host, const Block& block)
-      : source(std::move(file)),
-        content(source, host.options, host.drawings, &host, host.file.TextOf(block.name)),
-        blocks(content) {}
-  ~OtherDrawing() {
-    const ReportedFile file(source.path());
-    content.ReportLeftOut();
-  }
-
-  const Source source;
-  Content content;
-  BlockBuilder blocks;
-};
-
-BlockBuilder::BlockBuilder(Content& content) : content_(content) {}
-BlockBuilder::~BlockBuilder() = default;
-
-BlockBuilder* BlockBuilder::OtherAt(const Block& block) {
-  if (block.path.empty() || (block.is_overlay && content_.host)) return nullptr;
-  const auto [known, is_new] = others_.try_emplace(&block);
-  if (is_new) known->second = Open(block);
-  return known->second ? &known->second->blocks : nullptr;
-}
-
-std::unique_ptr<BlockBuilder::OtherDrawing> BlockBuilder::Open(const Block& block) {
-  const std::string reference = content_.file.TextOf(block.path);
-  const auto path = content_.drawings.search.Find(reference, content_.source.path());
-  std::error_code ignored;
-  for (const Content* around = &content_; path && around; around = around->host)
-    if (std::filesystem::equivalent(*path, around->source.path(), ignored)) {
-      Report(Severity::Warning, "Reference leads back to a file that contains it: " + reference);
-      return nullptr;
-    }
-  if (path) try {
-      Source source = content_.source.Another(*path);
-      // Each is read anew for each name that another one has for it, and takes room even when it is empty.
-      constexpr size_t kLeast = 1 << 14;
-      if (!source.budget().unpacked.Take(kLeast + source.Content().size())) throw ReadFailure{ReadStatus::TooBig};
-      if (IsDxf(source) || IsDwg(source)) return std::make_unique<OtherDrawing>(std::move(source), content_, block);
-    } catch (const ReadFailure& failure) {
-      if (failure.status == ReadStatus::TooBig || IsBreakRequested()) throw;
-    }
-  if (content_.drawings.missing.insert(reference).second)
-    Report(Severity::Warning, "Component file missing or unreadable: " + reference);
-  return nullptr;
-}
-
-// --- blocks of the drawing
 
 const FlatBlock* BlockBuilder::BlockOf(const Block& block, const Look& around) {
   const Content::Level level(content_);

@@ -26,6 +26,7 @@ class BlockBuilder {
   // Of the drawing that a block shows instead of records of its own. Null where there is none, or it isn't to be had.
   BlockBuilder* OtherAt(const Block& block);
   Content& content() { return content_; }
+  void ReportLeftOut() const;  // of all drawings
 
  private:
   struct OtherDrawing;

@@ -36,8 +36,9 @@ bool IsInsert(const Record& record);
 // What a drawing has in common with those that it shows.
 struct Drawings {
   ComponentSearch search;
-  std::set<std::string> missing = {};  // files
-  int depth = 0;                       // of blocks
+  std::map<std::string, std::string> files = {};  // of those that others show, by their names there
+  std::set<std::string> missing = {};             // files
+  int depth = 0;                                  // of blocks
 };
 
 // What is known of a file, and what becomes of it.

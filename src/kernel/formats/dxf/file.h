@@ -66,11 +66,12 @@ class File {
  private:
   void ReadText(std::string_view content);
   void ReadBinary(std::string_view content);
+  void DrawPictures();
   void SplitRecords();
   void ReadBlocks(std::span<const Record> records);
 
   std::vector<Group> groups_;
-  std::deque<std::string> texts_;  // of groups that don't stand in the file
+  std::deque<std::string> texts_, drawn_texts_;  // of groups that don't stand in the file
   std::vector<Record> records_;
   std::unordered_map<std::string_view, Record> variables_;
   int code_page_ = 0;  // 0: UTF-8

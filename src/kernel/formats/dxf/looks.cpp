@@ -62,7 +62,7 @@ Looks::Looks(const File& file, const Looks* host, std::string name)
     LayerTable::Row& layer = table_->rows[place];
     const std::string pattern_name = UpperCase(record.Text(6));
     const auto pattern = patterns_.find(pattern_name);
-    if (host && layer.is_known && (table_->decides || place == 0)) {
+    if (host && (place == 0 || (layer.is_known && table_->decides))) {
       if (layer.has_others_pattern && pattern != patterns_.end()) layer.look.pattern = pattern->second;
       continue;
     }

@@ -141,7 +141,27 @@ bool ShowsAny(const ProductOccurrence& root) {
   return !root.children().empty() || (root.part && std::ranges::any_of(root.part->drawings.at(0)->sheets, has_any));
 }
 
-// Hosts ask the model which files it lacks.
+// Hosts ask the model for its files: the layers of other drawings stand below one node for each.
+void GroupByFile(const std::map<std::string, std::string>& files, ProductOccurrence& root) {
+  std::map<std::string_view, Ref<ProductOccurrence>> nodes;
+  for (const auto& [name, path] : files) {
+    auto node = Make<ProductOccurrence>();
+    node->set_name(name);
+    node->EditInformation().file = path;
+    nodes.emplace(name, std::move(node));
+  }
+  std::vector<ProductOccurrence*> children;
+  for (const auto& layer : root.children()) {
+    const size_t end = layer->name().find('|');
+    const auto node = end == std::string::npos ? nodes.end() : nodes.find(layer->name().substr(0, end));
+    if (node == nodes.end()) children.push_back(layer.get());
+    else node->second->AddChild(layer.get());
+  }
+  for (const auto& [name, node] : nodes) children.push_back(node.get());
+  root.SetChildren(children);
+}
+
+// And for those that it lacks.
 void AddMissing(const std::set<std::string>& files, ProductOccurrence& root) {
   for (const std::string& file : files) {
     auto node = Make<ProductOccurrence>();
@@ -171,10 +191,10 @@ void ReadDxf(const Source& source, const LoadOptions& options, ModelFile& model)
   }
   root->layers = content.looks.layers();
   if (dxf::IsInSpace(flat)) dxf::SpaceBuilder(blocks, *options.mesh).Fill(*root, plain);
-  else ShowDrawingsInSpace(*root, *options.mesh, content.points);
+  else ShowDrawingsInSpace(*root, *options.mesh, content.points), dxf::GroupByFile(drawings.files, *root);
   dxf::AddMissing(drawings.missing, *root);
   model.lacks_files = !drawings.missing.empty();
-  content.ReportLeftOut();
+  blocks.ReportLeftOut();
   if (!content.left_out.empty() && !dxf::ShowsAny(*root)) throw ReadFailure{};
 
   model.unit = content.unit > 0 ? content.unit : options.default_unit.value_or(1);

@@ -133,9 +133,10 @@ void GltfNotes::AddMarks(const MarkupLinkedItem& link, const Node& node, JsonArr
   if (!finder_) finder_.emplace(names_);
   const Reference reference = finder_->Find(link, node.occurrence);
   const auto* const occurrence = As<ProductOccurrence>(reference.entity);
-  const auto place = places_.find(occurrence ? occurrence : reference.occurrence);
+  const ProductOccurrence* const shown = occurrence ? occurrence : reference.occurrence;
+  const auto place = places_.find(shown);
   if (!reference.entity || place == places_.end()) return;
-  const Node& marked = reference.occurrence == node.occurrence ? node : nodes_[place->second];
+  const Node& marked = shown == node.occurrence ? node : nodes_[place->second];
   if (occurrence || Is<PartDefinition>(reference.entity)) {
     marks.Add(JsonArray::Of(std::array{marked.number}));
     return;

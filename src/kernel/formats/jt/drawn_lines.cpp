@@ -17,6 +17,7 @@ void DrawnLines::Add(const DrawnItem& item) {
       if (item.points.size() > 1) lines.push_back({item.points});
       break;
     case Drawing::Polygon:
+    case Drawing::FillPattern:
       if (item.points.size() < 3) break;
       lines.push_back({item.points, true});
       lines.back().points.push_back(item.points[0]);
@@ -37,8 +38,14 @@ void DrawnLines::Add(const DrawnItem& item) {
                        place.TransformPoint({0, item.numbers[1], 0}), color_});
       break;
     }
-    default:
+    case Drawing::Points:
+    case Drawing::Symbol:
+    case Drawing::Cylinder:
+    case Drawing::Picture:
+      ++left_out;
       break;
+    default:
+      break;  // how lines look, and fonts
   }
   for (size_t i = line_count; i < lines.size(); ++i) lines[i].color = color_;
 }

@@ -25,6 +25,7 @@ struct DrawnText {
 struct DrawnLines {
   std::vector<DrawnLine> lines = {};
   std::vector<DrawnText> texts = {};
+  size_t left_out = 0;  // of other kinds
 
   explicit DrawnLines(const std::vector<DrawnItem>& items);
   DrawnLines() = default;

@@ -69,8 +69,11 @@ class Input {
       value = static_cast<T>(number);
   }
   void Length(std::string_view key, double& value) { (*this)(key, value); }
+  // They follow each other.
   void Texts(size_t list, std::vector<std::string>& texts) {
-    while (const std::string* const text = Find(properties_, TextKey(list, texts.size()))) texts.push_back(*text);
+    auto text = std::ranges::find(properties_, TextKey(list, 0), &PmiProperties::value_type::first);
+    for (; text != properties_.end() && text->first == TextKey(list, texts.size()); ++text)
+      texts.push_back(text->second);
   }
   template <class T>
   bool Has(std::string_view key, Ref<T>& part) {
@@ -160,7 +163,8 @@ void Members(Output& io, GdtMarkup& gdt) {
   Each(io, "moreText", gdt.texts);
 }
 void Members(Input& io, GdtMarkup& gdt) {
-  while (true) {
+  constexpr size_t kMost = 100;  // in one annotation, whatever a damaged file says
+  while (gdt.tolerances.size() < kMost) {
     std::vector<std::string> texts;
     io.Texts(gdt.tolerances.size(), texts);
     const Ref<FeatureControlFrame> frame = FrameOf(texts);

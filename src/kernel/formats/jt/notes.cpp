@@ -175,19 +175,16 @@ class Builder {
     markup.position = position;
   }
 
-  // Viewers of JT turn texts to whoever reads them: here that is the first saved view that shows them, unless they can be
-  // read in another one as they stand.
+  // Viewers of JT turn texts to whoever reads them: here that is one of the saved views that show them.
   AnnotationSketch DrawnAs(const Sketch& sketch) const {
     AnnotationSketch drawn{.plane = sketch.plane, .color = ColorIn(Find(sketch.properties, kLineColor))};
     if (!drawn.color) drawn.color = ColorIn(Find(sketch.properties, "textColour"));
-    const auto colors = [&](std::string_view key, size_t count) {
-      return ColorsIn(Find(sketch.properties, key), count);
-    };
-    const auto line_colors = colors(kLineColors, sketch.lines.size());
-    const auto area_colors = colors(kAreaColors, sketch.fillings.size());
-    auto text_colors = colors(kTextColors, sketch.texts.size());
-    for (size_t i = 0; i < sketch.lines.size(); ++i) drawn.lines.push_back({sketch.lines[i], line_colors[i]});
-    for (size_t i = 0; i < sketch.fillings.size(); ++i) drawn.areas.push_back({sketch.fillings[i], area_colors[i]});
+    const auto line_colors = ColorsIn(Find(sketch.properties, kLineColors), sketch.lines.size());
+    auto text_colors = ColorsIn(Find(sketch.properties, kTextColors), sketch.texts.size());
+    auto filling = sketch.fillings.begin();
+    for (size_t i = 0; i < sketch.lines.size(); ++i)
+      if (!sketch.lines[i].empty()) drawn.lines.push_back({sketch.lines[i], line_colors[i]});
+      else if (filling != sketch.fillings.end()) drawn.areas.push_back({*filling++, line_colors[i]});
     for (const Sketch::Text& text : sketch.texts) {
       std::optional<Color>& color = text_colors[static_cast<size_t>(&text - sketch.texts.data())];
       if (!color) color = ColorIn(Find(sketch.properties, kTextColor));
@@ -204,14 +201,12 @@ class Builder {
            color});
     }
     const size_t number = &sketch - pmi_.sketches.data();
-    Ref<Camera> viewer;
-    for (const SavedView& saved : pmi_.views) {
-      if (std::ranges::find(saved.sketches, number) == saved.sketches.end()) continue;
-      const Ref<Camera> camera = CameraOf(saved);
-      if (drawn.IsReadableFrom(*camera)) return drawn;
-      if (!viewer) viewer = camera;
-    }
-    if (viewer) drawn.FaceViewer(*viewer);
+    std::vector<Ref<Camera>> cameras;
+    std::vector<const Camera*> viewers;
+    for (const SavedView& saved : pmi_.views)
+      if (std::ranges::find(saved.sketches, number) != saved.sketches.end())
+        viewers.push_back(cameras.emplace_back(CameraOf(saved)).get());
+    drawn.FaceViewers(viewers);
     return drawn;
   }
 

@@ -10,6 +10,7 @@
 #include "kernel/formats/jt/drawn_lines.h"
 #include "kernel/formats/jt/meaning.h"
 #include "kernel/formats/jt/output.h"
+#include "kernel/formats/shared/tolerance_frame.h"
 #include "kernel/geometry/surface.h"
 #include "kernel/graphics/cascade.h"
 #include "kernel/graphics/tables.h"
@@ -188,6 +189,8 @@ class NotesOutput {
     std::vector<uint32_t>& places = known->second;
     if (!is_new) return places;
     DrawnLines drawn = DrawnBy(markup);
+    losses_.pieces += drawn.left_out;
+    if (const auto* const gdt = As<GdtMarkup>(&markup)) losses_.values += !SayAll(gdt->Rows());
     losses_.kinds += KindOf(markup).code == kOther.code && markup.type() != MarkupType::Other;
     Sketch sketch{markup.name(), KindOf(markup), PlaneOf(markup, drawn.texts), std::move(drawn.texts)};
     const Properties properties = PropertiesOf(markup);
@@ -248,19 +251,17 @@ class NotesOutput {
 
   // The format has one colour for lines and one for texts. Where there are more, our reader finds them in lists.
   static Properties ColorsOf(const Sketch& sketch) {
-    std::vector<Color> lines, areas, texts;
-    for (const DrawnLine& line : sketch.lines) (line.is_filled ? areas : lines).push_back(line.color);
+    std::vector<Color> lines, texts;
+    for (const DrawnLine& line : sketch.lines) lines.push_back(line.color);
     for (const DrawnText& text : sketch.texts) texts.push_back(text.color);
     Properties properties;
-    const auto add_first = [&](std::string_view key, std::initializer_list<const std::vector<Color>*> lists) {
-      const auto* const first = std::ranges::find_if(lists, [](const auto* list) { return !list->empty(); });
-      if (first != lists.end()) properties.push_back({std::string(key), TextOfColor((*first)->front())});
-    };
-    add_first(kLineColor, {&lines, &areas, &texts}), add_first(kTextColor, {&texts, &lines, &areas});
-    for (const auto& [key, colors] : {std::pair(kLineColors, &lines), {kAreaColors, &areas}, {kTextColors, &texts}}) {
-      const bool is_first = std::ranges::all_of(
-          *colors, [&](const Color& color) { return TextOfColor(color) == properties[key == kTextColors].second; });
-      if (!is_first) properties.push_back({std::string(key), TextOfColors(*colors)});
+    for (const auto& [one, all, own, other] :
+         {std::tuple(kLineColor, kLineColors, &lines, &texts), {kTextColor, kTextColors, &texts, &lines}}) {
+      const std::vector<Color>& colors = own->empty() ? *other : *own;
+      if (colors.empty()) continue;
+      properties.push_back({std::string(one), TextOfColor(colors[0])});
+      if (std::ranges::count(*own, colors[0]) < std::ssize(*own))
+        properties.push_back({std::string(all), TextOfColors(*own)});
     }
     return properties;
   }
@@ -464,6 +465,8 @@ void NoteLosses::Tell() const {
     if (count) Report(Severity::Warning, what + std::to_string(count));
   };
   tell(drawings, "Annotations without their drawing, since that turns to the viewer: ");
+  tell(pieces, "Symbols, points and pictures in annotations that the format can't have: ");
+  tell(values, "Annotations with values that the format can't have: ");
   tell(kinds, "Annotations of kinds that the format doesn't know, which other programs only draw: ");
   tell(links, "Links of annotations that the format can't have: ");
   tell(views, "Views that are left out, since they have no camera: ");

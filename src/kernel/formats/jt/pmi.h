@@ -34,7 +34,7 @@ const std::string* Find(const PmiProperties& properties, std::string_view key); 
 
 // The colours of a sketch, and lists of our own where it has several.
 inline constexpr std::string_view kLineColor = "PMIGeometryColor", kTextColor = "PMITextForegroundColor",
-                                  kLineColors = "lineColors", kAreaColors = "areaColors", kTextColors = "textColors";
+                                  kLineColors = "lineColors", kTextColors = "textColors";
 
 // Of ours, beside what a view shows: the plane that its annotations lie on.
 inline constexpr std::string_view kViewPlane = "viewPlane", kViewPlaneX = "viewPlaneX", kViewPlaneY = "viewPlaneY",

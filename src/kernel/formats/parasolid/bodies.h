@@ -44,13 +44,16 @@ class TransmittedBodies {
   struct Attempt {
     std::unordered_map<uint32_t, TopoDS_Vertex> vertices = {};
     std::unordered_map<uint32_t, Edge> edges = {};
+    std::vector<std::pair<uint32_t, TopoDS_Edge>> edges_now = {};  // some are cut when bodies are completed
     std::unordered_map<uint32_t, TopoDS_Face> faces = {};
+    std::unordered_set<uint32_t> lost_faces = {};
     std::vector<std::pair<uint32_t, TopoDS_Face>> further_faces = {};  // where healing made several of one
     std::unordered_set<uint32_t> filled = {};                          // faces with a surface that their borders made
     FaceMaker face_maker = {};
     bool may_fill = true;  // else what doesn't fit is healed
     double widest = 0;     // tolerance
     int loose_count = 0;   // edges whose faces end in different places
+    int meshed_count = 0;  // faces that neither have a surface nor get one
   };
 
   std::vector<TransmittedItem> ItemsOfAll(const Node& body);  // that it is made up of
@@ -82,7 +85,7 @@ class TransmittedBodies {
   Attempt attempt_;
   std::unordered_set<uint32_t> misfits_;  // faces of the body whose surface doesn't fit their borders
   Losses losses_, lost_construction_;
-  int filled_count_ = 0, loose_count_ = 0;
+  int filled_count_ = 0, meshed_count_ = 0, loose_count_ = 0;
   double loosest_ = 0;  // tolerance of an edge, in millimetres
   bool has_lattices_ = false;
 };

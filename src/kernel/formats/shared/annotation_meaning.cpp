@@ -53,6 +53,10 @@ class DimensionText {
     if (Pass("°")) dimension->dimension_type = DimensionType::Angle;
     if (dimension->dimension_type == DimensionType::Angle && StartsWithNumber()) return nullptr;  // minutes
     if (!ReadTolerance(value)) ReadOtherLimit(*number, value);
+    if (dimension->dimension_type == DimensionType::Angle) {
+      value.format = Make<DimensionValueFormat>();
+      value.format->kind_of_value = DimensionValueFormat::kAngle;
+    }
     dimension->value = value.value;
     if (is_basic && Pass("]")) dimension->prefix += '[', dimension->suffix = "]";
     if (is_auxiliary && Pass(")")) dimension->prefix += '(', dimension->suffix = ")";

@@ -17,24 +17,23 @@ Ref<View> MakeSavedView(std::string name, const Ref<Camera>& camera) {
 }
 
 Ref<Camera> ParallelCamera(Vec3 middle, const Placement& pose, double half_width, double half_height) {
-  constexpr double kFar = 10;       // in front of all that is seen
-  constexpr double kWindow = 0.75;  // the height of most, in their width
-  // Documents show the smaller of both in whatever window they have.
-  half_height = std::max(half_height, kWindow * half_width), half_width = std::max(half_width, half_height);
+  constexpr double kFar = 10;  // in front of all that is seen
+  // Documents show the smaller of both in the smaller side of their window, which is often as high as wide.
+  const double half = std::max(half_width, half_height);
   auto camera = Make<Camera>();
   camera->is_orthographic = true;
   camera->look_at = middle;
-  camera->location = middle + pose.Z() * (kFar * std::max(half_width, half_height));
+  camera->location = middle + pose.Z() * (kFar * half);
   camera->up = pose.y;
-  camera->x_fov = half_width, camera->y_fov = half_height;
-  camera->aspect_ratio = half_width / half_height;
+  camera->x_fov = camera->y_fov = half;
+  camera->aspect_ratio = 1;
   return camera;
 }
 
 Ref<Camera> CameraOnto(const Box& room, const Placement& pose) { return CameraOnto(std::vector{room}, pose); }
 
 Ref<Camera> CameraOnto(const std::vector<Box>& rooms, const Placement& pose) {
-  constexpr double kMargin = 1.05, kSlim = 0.1;
+  constexpr double kMargin = 1.05, kLeast = 1e-6;
   const Vec3 axes[] = {pose.x, pose.y, pose.Z()};
   Box seen;  // along these
   for (const Box& room : rooms) {
@@ -49,9 +48,8 @@ Ref<Camera> CameraOnto(const std::vector<Box>& rooms, const Placement& pose) {
   }
   if (seen.IsEmpty()) seen.Extend(Vec3());
   const Vec3 middle = (seen.min + seen.max) * 0.5, half = (seen.max - seen.min) * (kMargin / 2);
-  const double least = std::max({half.x, half.y, 1e-6}) * kSlim;
   const Ref<Camera> camera = ParallelCamera(axes[0] * middle.x + axes[1] * middle.y + axes[2] * middle.z, pose,
-                                            std::max(half.x, least), std::max(half.y, least));
+                                            std::max(half.x, kLeast), half.y);
   if (Distance(camera->location, camera->look_at) < seen.Diagonal())
     camera->location = camera->look_at + pose.Z() * seen.Diagonal();
   return camera;

@@ -32,10 +32,12 @@ class FaceMesh {
     has_normals_ = has_normals_ && triangles->HasNormals();
     std::vector<std::pair<uint32_t, uint32_t>> nodes;  // point and normal
     for (int i = 1; i <= triangles->NbNodes(); ++i)
-      nodes.push_back({PointOf(*triangles, i, location), NormalOf(*triangles, i, location)});
+      nodes.push_back({PointOf(*triangles, i, location), NormalOf(*triangles, i, face)});
     builder_.BeginFace(kPlainTriangles, look.color ? StyleOf(*look.color, look.Opacity()) : Graphics::kNone, false);
+    const bool is_turned = face.Orientation() == TopAbs_REVERSED;
     for (const Poly_Triangle& triangle : triangles->InternalTriangles()) {
-      const auto &a = nodes[triangle(1) - 1], &b = nodes[triangle(2) - 1], &c = nodes[triangle(3) - 1];
+      const auto &a = nodes[triangle(1) - 1], &b = nodes[triangle(is_turned ? 3 : 2) - 1],
+                 &c = nodes[triangle(is_turned ? 2 : 3) - 1];
       if (builder_.AddTriangle({a.first, b.first, c.first}, {a.second, b.second, c.second}, {}, nullptr) ==
           TessellationBuilder::Fault::None)
         open_edges_.AddTriangle(a.first, b.first, c.first);
@@ -64,11 +66,12 @@ class FaceMesh {
     return index;
   }
 
-  uint32_t NormalOf(const Poly_Triangulation& triangles, int node, const TopLoc_Location& location) {
+  uint32_t NormalOf(const Poly_Triangulation& triangles, int node, const TopoDS_Face& face) {
     if (!has_normals_) return 0;
     gp_Vec3f given;
     triangles.Normal(node, given);
-    const gp_Vec turned = gp_Vec(given.x(), given.y(), given.z()).Transformed(location.Transformation());
+    gp_Vec turned = gp_Vec(given.x(), given.y(), given.z()).Transformed(face.Location().Transformation());
+    if (face.Orientation() == TopAbs_REVERSED) turned.Reverse();
     const Vec3 normal = Normalized(Vec3{turned.X(), turned.Y(), turned.Z()});
     has_normals_ = normal != Vec3();
     const float values[] = {static_cast<float>(normal.x), static_cast<float>(normal.y), static_cast<float>(normal.z)};

@@ -316,6 +316,14 @@ Ref<MarkupLinkedItem> LinkFrom(GdtMarkup& gdt, DatumMarkup& datum) {
 
 }  // namespace
 
+bool SayAll(const std::vector<const DrawingRow*>& rows) {
+  return std::ranges::none_of(rows, [](const DrawingRow* row) {
+    const ToleranceValue* const value = row->value.get();
+    return value && (value->additional || (value->per_unit && value->per_unit->refinement_zone) ||
+                     (value->projected_zone && value->projected_zone->position));
+  });
+}
+
 bool Writes(const std::string& text, const DrawingRow& row) {
   const Ref<FeatureControlFrame> frame = text.empty() ? nullptr : FrameOf(WordsOf(text, row));
   return frame && frame->rows.size() == 1 && SaidBy(*frame->rows[0]->Semantic()) == SaidBy(row);

@@ -17,7 +17,7 @@ namespace {
 using std::string_view_literals::operator""sv;
 
 constexpr std::string_view kFont = "\x7E\0\0\0\x0A\0\0\0"sv, kStyle = "\x4E\0\0\0\x0C\0\0\0"sv,
-                           kHead = "\x28\0\0\0\x1D\0\0\0"sv;
+                           kHead = "\x28\0\0\0\x1D\0\0\0"sv, kPlane = "\x38\0\0\0\x1E\0\0\0"sv;
 
 // Signs have names in a file that comes with the system, where designers may add their own.
 constexpr std::pair<std::string_view, std::string_view> kSigns[] = {
@@ -73,11 +73,13 @@ class DrawingReader {
     PassRest();
     while (ReadRecord()) {
     }
+    if (!is_whole_ && drawn_.texts.empty() && drawn_.lines.empty()) throw Unreadable{"nothing that is known"};
     drawn_.is_boxed = HasBox();
     if (drawn_.is_boxed && IsLabel()) drawn_.kind = AnnotationKind::Datum;
     return std::move(drawn_);
   }
   size_t left() const { return in_.left(); }
+  bool is_whole() const { return is_whole_; }  // else it has lines or signs of a kind that nobody knows
 
  private:
   // Four lines that close.
@@ -160,8 +162,19 @@ class DrawingReader {
         in_.Pass(28);
         return false;
       default:
-        throw Unreadable{"something drawn that nobody knows"};
+        PassUnknown();
+        return true;
     }
+  }
+
+  // To the next record that always has the same size.
+  void PassUnknown() {
+    const auto is_next = [&](std::string_view record) { return in_.rest().starts_with(record); };
+    while (!is_next(kFont) && !is_next(kStyle) && !is_next(kPlane)) {
+      if (is_next(kHead)) throw Unreadable{"something drawn that nobody knows"};
+      in_.Pass(1);
+    }
+    is_whole_ = false;
   }
 
   void ReadArc() {
@@ -227,6 +240,7 @@ class DrawingReader {
   double height_ = 0;
   std::string font_;
   uint8_t attributes_ = 0;
+  bool is_whole_ = true;
 };
 
 }  // namespace
@@ -250,6 +264,7 @@ size_t FirstAnnotationIn(std::string_view drawings) { return drawings.find(kHead
 std::vector<DrawnAnnotation> ReadDrawnAnnotations(std::string_view drawings, Quota& nodes) {
   std::vector<DrawnAnnotation> all;
   Losses losses;
+  size_t incomplete = 0;
   for (size_t at = drawings.find(kHead); at != drawings.npos; at = drawings.find(kHead, at)) {
     constexpr size_t kStyleSize = 100;  // at most
     const std::string_view before = drawings.substr(at - std::min(at, kStyleSize), std::min(at, kStyleSize));
@@ -260,14 +275,17 @@ std::vector<DrawnAnnotation> ReadDrawnAnnotations(std::string_view drawings, Quo
       DrawnAnnotation drawn = reader.Read();
       if (drawn.texts.empty() && drawn.lines.empty() && drawn.areas.empty()) return;
       nodes.Take(1);
+      if (!reader.is_whole()) ++incomplete;
       all.push_back(std::move(drawn));
     });
     at = drawings.size() - reader.left();
   }
   losses.ReportAs("Annotations");
+  if (incomplete > 0)
+    Report(Severity::Warning, "Annotations that lack some of their lines: " + std::to_string(incomplete));
   // They stand on the screen, whose place in the model isn't known.
   if (drawings.find("\x5E\0\0\0\x17\0\0\0"sv) != drawings.npos)
-    Report(Severity::Warning, "Tables that stand beside the part are left out");
+    Report(Severity::Warning, "Tables that stand on the screen are left out");
   return all;
 }
 

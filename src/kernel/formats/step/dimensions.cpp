@@ -60,7 +60,7 @@ class DimensionReader {
       dimension->value = dimension->first_value->value;
       if (type == DimensionType::Angle) {
         dimension->first_value->format = Make<DimensionValueFormat>();
-        dimension->first_value->format->kind_of_value = kAngle;
+        dimension->first_value->format->kind_of_value = DimensionValueFormat::kAngle;
       }
     }
     dimensions_.push_back({{record}, dimension, about, subject});
@@ -147,8 +147,6 @@ class DimensionReader {
       dimension.first_value->upper_tolerance = source_.measures.ValueOf(values.Reference()).value_or(0);
     }
   }
-
-  static constexpr uint32_t kAngle = 2;  // any kind but a length
 
   const StepPmiSource& source_;
   std::unordered_map<int, int> values_, tolerances_;  // by dimension
