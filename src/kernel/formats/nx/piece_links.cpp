@@ -42,16 +42,16 @@ Shapes ShapesOf(const std::vector<const TransmittedItem*>& bodies) {
 void LinkAnnotations(const Annotations& annotations, const std::vector<const TransmittedItem*>& bodies) {
   if (annotations.subjects.empty()) return;
   const Shapes shapes = ShapesOf(bodies);
-  PieceFinder finder;
-  std::vector<std::pair<Markup*, TopoDS_Shape>> links;
-  for (const auto& [markup, pieces] : annotations.subjects)
+  std::vector<MarkupSubjects> markups;
+  for (const auto& [markup, pieces] : annotations.subjects) {
+    std::vector<TopoDS_Shape>& found = markups.emplace_back(MarkupSubjects{markup, {}}).shapes;
     for (const StoredPiece& piece : pieces)
       if (const auto known = shapes.find({piece.kind, piece.body, piece.number}); known != shapes.end())
-        for (const TopoDS_Shape& shape : known->second) links.emplace_back(markup.get(), shape), finder.Want(shape);
-  for (const TransmittedItem* const body : bodies)
-    if (auto* const model = As<BrepModel>(body->item.get()); model && model->brep) finder.Search(*model);
-  for (const auto& [markup, shape] : links)
-    if (auto link = Make<MarkupLinkedItem>(); finder.SetTarget(shape, *link)) markup->linked_items.push_back(link);
+        found.insert(found.end(), known->second.begin(), known->second.end());
+  }
+  std::vector<Ref<RepresentationItem>> items;
+  for (const TransmittedItem* const body : bodies) items.push_back(body->item);
+  LinkToSubjects(markups, items);
 }
 
 }  // namespace kvn::kernel::nx
