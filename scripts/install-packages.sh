@@ -6,8 +6,7 @@ packages=(
   libocct-foundation-dev libocct-modeling-data-dev libocct-modeling-algorithms-dev libocct-data-exchange-dev
   libocct-ocaf-dev libocct-visualization-dev # ships a header that the others include
   libdraco-dev libqpdf-dev libfreetype-dev libfontconfig-dev libharfbuzz-dev zlib1g-dev libdeflate-dev liblzma-dev
-  libzstd-dev
-  libjpeg-dev libpng-dev
+  libzstd-dev libjpeg-dev libpng-dev
   libpugixml-dev nlohmann-json3-dev libstb-dev libboost-dev
   libgtest-dev libgmock-dev libbenchmark-dev fonts-dejavu-core
   qpdf # reads PDFs for the stand-in of a viewer

@@ -1,8 +1,8 @@
-// Annotations: their lines and triangles, what they are about, and how they are read from behind.
-import { cross, dot, scale, sub, transform } from './math.js';
+// Annotations: their lines and triangles, what they are about, and how they are read from all sides.
+import { cross, determinant, dot, length, scale, sub, transform } from './math.js';
 
 // An annotation, and the stretches of triangles that it is about.
-export function readNote({ name, id: key, node: index, lines, triangles, marks = [], at = [0, 0, 0], hidden, reading, plane }, id, { byIndex, model }, file) {
+export function readNote({ name, id: key, node: index, lines, triangles, colors, marks = [], at = [0, 0, 0], hidden, reading, plane }, id, { byIndex, model }, file) {
   const { node } = byIndex.get(index), points = index => (index === undefined ? new Float32Array() : file.read(index).values);
   // Faces say more than the whole part that some files name beside them.
   const faces = marks.filter(mark => mark.length > 2);
@@ -11,18 +11,29 @@ export function readNote({ name, id: key, node: index, lines, triangles, marks =
     const marked = primitive === undefined ? model.nodes.slice(node.id, node.end).flatMap(each => each.pieces) : [pieces[primitive]];
     return marked.map(piece => ({ piece, first, count }));
   });
-  const note = { id, key, node, name, hidden, at, lines: points(lines), triangles: points(triangles), ranges };
-  const directions = reading || plane, normal = directions && cross(directions.slice(0, 3), directions.slice(3));
-  return Object.assign(note, { feet: () => feetOf(note, model), normal, isSure: !!reading, shifts: () => (note.normal ? shiftsOf(note, directions) : {}) });
+  const directions = reading || plane, texts = directions && { right: directions.slice(0, 3), up: directions.slice(3), isSure: !!reading };
+  const note = { id, key, node, name, hidden, at, lines: points(lines), triangles: points(triangles), colors, ranges, texts };
+  return Object.assign(note, { feet: () => feetOf(note, model), turns: () => (note.texts ? turnsOf(note) : {}) });
 }
 
 // Files don't agree on which side of a plane its texts are read from. The saved views that show them know.
 export function turnToReaders({ notes, views }) {
-  let sides = 0;
+  const unsure = ({ texts }) => texts && !texts.isSure;
+  let side = 0;
   for (const { camera, pmi = [] } of views)
-    for (const { isSure, normal, node } of camera ? pmi.map(id => notes[id]) : [])
-      if (normal && !isSure) sides += Math.sign(dot(transform([...node.matrix.slice(0, 12), 0, 0, 0, 1], normal), sub(camera.eye, camera.target)));
-  for (const note of notes) if (note.normal && !note.isSure) note.normal = sides ? scale(note.normal, Math.sign(sides)) : null;
+    for (const { texts: { right, up }, node } of camera ? pmi.map(id => notes[id]).filter(unsure) : [])
+      side += Math.sign(dot(transform([...node.matrix.slice(0, 12), 0, 0, 0, 1], cross(right, up)), sub(camera.eye, camera.target)));
+  for (const note of notes.filter(unsure)) note.texts = side ? { ...note.texts, up: scale(note.texts.up, Math.sign(side)) } : null;
+}
+
+// How far from the origin its points may be: many annotations stand well beside their part.
+export function reachOf(note) {
+  const { lines, triangles, matrix } = note;
+  note.size ??= [lines, triangles].reduce((most, points) => {
+    for (let i = 0; i < points.length; i += 3) most = Math.max(most, Math.hypot(points[i], points[i + 1], points[i + 2]));
+    return most;
+  }, 0);
+  return length(matrix.slice(12, 15)) + note.size * Math.cbrt(Math.abs(determinant(matrix)));
 }
 
 // Some places that an annotation is about; where it says nothing of that, some of its own.
@@ -38,17 +49,20 @@ function feetOf({ ranges, lines, triangles, matrix }, { places, faces }) {
   return feet.length ? feet : [0, .25, .5, .75].map(part => transform(matrix, own.subarray(Math.floor(own.length / 3 * part) * 3)));
 }
 
-// From behind, texts would be mirrored. So their letters change places, from the left to the right, together with the frames
-// around them; lines that lead to the part stay. Answers for each point the way that it goes then.
-function shiftsOf({ lines, triangles }, reading) {
-  const right = reading.slice(0, 3), up = reading.slice(3), strokes = strokesOf({ lines, triangles }, right, up), text = textAmong(strokes);
-  const shifts = { lines: new Float32Array(lines.length), triangles: new Float32Array(triangles.length) };
-  if (!text) return shifts;
-  const margin = .6 * text.height, isWithin = ({ box }) => box[0] > text.box[0] - margin && box[1] > text.box[1] - margin && box[2] < text.box[2] + margin && box[3] < text.box[3] + margin;
-  const turned = strokes.filter(stroke => isWithin(stroke) && !leads(stroke, text.height)), middle = (Math.min(...turned.map(({ box }) => box[0])) + Math.max(...turned.map(({ box }) => box[2]))) / 2;
+// Texts are read from all sides: where they would be mirrored or stand on their heads, their letters change places, from left
+// to right and from top to bottom, together with the frames around them; lines that lead to the part stay. Answers for each
+// point how far it goes both ways then.
+function turnsOf({ lines, triangles, texts: { right, up } }) {
+  const strokes = strokesOf({ lines, triangles }, right, up), text = textAmong(strokes);
+  const turns = { lines: new Float32Array(lines.length / 3 * 2), triangles: new Float32Array(triangles.length / 3 * 2) };
+  if (!text) return turns;
+  const isWithin = ({ box }, margin) => box[0] > text.box[0] - margin && box[1] > text.box[1] - margin && box[2] < text.box[2] + margin && box[3] < text.box[3] + margin;
+  // Signs have slanting lines too.
+  const turned = strokes.filter(stroke => !isArrow(stroke) && isWithin(stroke, (leads(stroke, text.height) ? .3 : .6) * text.height));
+  const [left, low, rightmost, high] = turned.map(({ box }) => box).reduce(around, text.box);
   for (const { points } of turned)
-    for (const { kind, at, x } of points) shifts[kind].set(scale(right, 2 * (middle - x)), at);
-  return shifts;
+    for (const { kind, at, x, y } of points) turns[kind].set([left + rightmost - 2 * x, low + high - 2 * y], at / 3 * 2);
+  return turns;
 }
 
 // What hangs together: a letter, a frame, an arrow. Boxes are left, low, right, high.
@@ -79,13 +93,15 @@ function strokesOf(drawing, right, up) {
   });
 }
 
-// Strokes that are about as small as most and stand near to each other: several are words, a single one may be an arrow. Where
-// there are only such, a letter has most points.
+// Letters have more points than all else: that tells their height. Strokes of about that size that stand near to each other are
+// words. Where there are only single ones, a letter has most points.
 function textAmong(strokes) {
-  const heights = strokes.map(({ height }) => height).filter(height => height > 0).sort((a, b) => a - b), height = heights[Math.floor(heights.length / 3)];
-  const letters = strokes.filter(stroke => stroke.height <= 2 * height && stroke.width <= 3 * height && !leads(stroke, height)), groups = [];
+  const byHeight = [...strokes].sort((a, b) => a.height - b.height);
+  let half = strokes.reduce((sum, { points }) => sum + points.length, 0) / 2;
+  const { height } = byHeight.find(({ points }) => (half -= points.length) <= 0);
+  const letters = strokes.filter(stroke => stroke.height <= 2 * height && stroke.width <= 3 * height && !leads(stroke, height) && !isArrow(stroke)), groups = [];
   for (const { box, points } of letters.sort((a, b) => a.box[0] - b.box[0])) {
-    const near = groups.filter(group => box[0] < group.box[2] + 2 * height && box[1] < group.box[3] + 2 * height && box[3] > group.box[1] - 2 * height);
+    const near = groups.filter(group => box[0] < group.box[2] + 3.5 * height && box[1] < group.box[3] + 2 * height && box[3] > group.box[1] - 2 * height);
     for (const group of near) groups.splice(groups.indexOf(group), 1);
     groups.push(near.reduce(join, { box, count: 1, points: points.length, height }));
   }
@@ -96,4 +112,8 @@ function textAmong(strokes) {
 // A single slanting line, longer than any in a letter.
 const leads = (stroke, height) => stroke.points.length === 2 && Math.min(stroke.width, stroke.height) > .2 * height && Math.hypot(stroke.width, stroke.height) > 1.5 * height;
 
-const join = (a, b) => ({ ...a, box: a.box.map((x, i) => (i < 2 ? Math.min : Math.max)(x, b.box[i])), count: a.count + b.count, points: a.points + b.points });
+// With a single triangle, and perhaps its line.
+const isArrow = ({ points }) => points.filter(({ kind }) => kind === 'triangles').length === 3;
+
+const around = (a, b) => a.map((x, i) => (i < 2 ? Math.min : Math.max)(x, b[i]));
+const join = (a, b) => ({ ...a, box: around(a.box, b.box), count: a.count + b.count, points: a.points + b.points });

@@ -2,8 +2,10 @@
 #pragma once
 
 #include <filesystem>
+#include <map>
 #include <optional>
 #include <string>
+#include <tuple>
 #include <unordered_map>
 #include <vector>
 
@@ -32,10 +34,10 @@ class ComponentSearch {
         top_file_(std::move(top_file)) {}
 
   // The reference is a path as the source system wrote it, often on another machine, and often one that doesn't tell
-  // upper case from lower. Where the options don't list the components, as much of its end as there is leads on from the
-  // folder of the file that refers, or of the file at the top; else it is tried in the folder whose logical name it
-  // begins with; last, the file's name alone is looked for in all folders: of several, the one in folders called as
-  // those of the reference wins, else the first. A file that is another document doesn't count, and one that is this
+  // upper case from lower. Where the options don't list the components, it leads on from the folder of the file that
+  // refers, or of the file at the top, or from the folder whose logical name it begins with. Else that of all files of
+  // that name counts whose folders are called most like those of the reference; where several are, those beside the
+  // assembly go first, and the host hears of it. A file that is another document doesn't count, and one that is this
   // document may have another name.
   std::optional<std::string> Find(const std::string& reference, const std::string& referring_file,
                                   const catia::UsedDocument& document = {});
@@ -45,6 +47,8 @@ class ComponentSearch {
 
   using Step = std::filesystem::path::const_iterator;
 
+  std::optional<std::string> Search(const std::string& reference, const std::string& referring_file,
+                                    const catia::UsedDocument& document);
   std::optional<std::string> FindBelow(const std::filesystem::path& folder, Step step, Step end);
   std::optional<std::string> FindEndBelow(const std::filesystem::path& folder, const std::filesystem::path& inner,
                                           const catia::UsedDocument& document);
@@ -57,6 +61,8 @@ class ComponentSearch {
   catia::DisplayedFiles displayed_parts_;
   catia::DocumentFiles documents_;
   const std::string top_file_;
+  // By reference, the file that refers, and what is known of the document.
+  std::map<std::tuple<std::string, std::string, catia::Identifier, uint32_t>, std::optional<std::string>> found_;
   bool is_listed_ = false;
   Names files_;                                    // of the folders, with their paths
   std::unordered_map<std::string, Names> listed_;  // by folder

@@ -46,8 +46,8 @@ class Loader {
     LoadedModel loaded = ReadAlone(source, entry);
     if (!loaded.model) return loaded;
     if (only_tree_) DropContent(*loaded.model);
-    if (!LoadComponents(*loaded.model) && loaded.status == ReadStatus::Read)
-      loaded.status = ReadStatus::MissingComponents;
+    const bool is_complete = LoadComponents(*loaded.model) && !loaded.model->lacks_files;
+    if (!is_complete && loaded.status == ReadStatus::Read) loaded.status = ReadStatus::MissingComponents;
     return loaded;
   }
 
@@ -92,7 +92,7 @@ class Loader {
     if (entry) options.entries.clear();
     if (entry && !entry->empty()) options.entries = {*entry}, options.all_entries = false;
     LoadOptions wanted = options;
-    if (entry && format->code == format::ProE) wanted.read_pmi &= options.creo.component_notes;
+    if (&source != &source_ && format->code == format::ProE) wanted.read_pmi &= options.creo.component_notes;
     if (only_tree_) wanted.read_solids = wanted.read_surfaces = wanted.read_wireframes = false;
     Tables().TakeNewPictures();
     try {

@@ -18,7 +18,7 @@ namespace kvn::kernel {
 // How a value is written.
 class DimensionValueFormat final : public Of<Object, Kind::DimensionValueFormat> {
  public:
-  static constexpr uint32_t kLength = 1;  // a kind
+  static constexpr uint32_t kLength = 1, kAngle = 2;  // kinds of value
   static constexpr uint32_t kMillimetres = 1, kInches = 2;
 
   std::string name;

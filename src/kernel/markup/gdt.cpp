@@ -7,15 +7,21 @@ void DatumMarkup::MakeTarget(bool with_diameter) {
   has_diameter_ = with_diameter;
 }
 
+std::vector<const DrawingRow*> RowsOf(const Tolerance& tolerance) {
+  std::vector<const DrawingRow*> rows;
+  const auto* frame = As<FeatureControlFrame>(&tolerance);
+  if (frame && frame->semantic) frame = frame->semantic.get();
+  if (!frame) return rows;
+  for (const auto& row : frame->rows)
+    if (const DrawingRow* const semantic = row->Semantic()) rows.push_back(semantic);
+  return rows;
+}
+
 std::vector<const DrawingRow*> GdtMarkup::Rows() const {
   std::vector<const DrawingRow*> rows;
-  for (const auto& tolerance : tolerances) {
-    const auto* frame = As<FeatureControlFrame>(tolerance.get());
-    if (frame && frame->semantic) frame = frame->semantic.get();
-    if (!frame) continue;
-    for (const auto& row : frame->rows)
-      if (const DrawingRow* const semantic = row->Semantic()) rows.push_back(semantic);
-  }
+  for (const auto& tolerance : tolerances)
+    if (tolerance)
+      for (const DrawingRow* const row : RowsOf(*tolerance)) rows.push_back(row);
   return rows;
 }
 

@@ -132,6 +132,9 @@ class FeatureControlFrame final : public Of<Tolerance, Kind::FeatureControlFrame
   std::vector<Ref<Object>> entries;
 };
 
+// The rows that a frame states as data.
+std::vector<const DrawingRow*> RowsOf(const Tolerance& tolerance);
+
 class FrameIndicator final : public Of<Object, Kind::FrameIndicator> {
  public:
   std::array<uint32_t, 2> codes{};
@@ -167,8 +170,7 @@ class DatumMarkup final : public MarkupOf<Kind::DatumMarkup, MarkupType::Datum> 
 
 class GdtMarkup final : public MarkupOf<Kind::GdtMarkup, MarkupType::Gdt> {
  public:
-  // The rows that its frames state as data.
-  std::vector<const DrawingRow*> Rows() const;
+  std::vector<const DrawingRow*> Rows() const;  // of all its frames
   // The links of the datums that its tolerances refer to.
   std::vector<MarkupLinkedItem*> DatumLinks() const;
 

@@ -215,7 +215,14 @@ void UpdateMeaning(Markup& markup, const Redrawer& drawer, const PmiOptions& opt
     if (is_named_so) text->set_name(label);
   } else if (auto* datum = As<DatumMarkup>(&markup)) {
     rewrite(datum->upper_text);
-  } else if (auto* dimension = As<DimensionMarkup>(&markup); dimension && options.unit && model_unit == 1) {
+  } else if (auto* gdt = As<GdtMarkup>(&markup)) {
+    for (const auto& tolerance : gdt->tolerances)
+      if (const auto* const frame = As<FeatureControlFrame>(tolerance.get()))
+        for (const auto& row : (frame->semantic ? frame->semantic.get() : frame)->rows)
+          if (auto* const drawn = As<DrawingRow>(row.get())) rewrite(drawn->text);
+  } else if (auto* dimension = As<DimensionMarkup>(&markup)) {
+    rewrite(dimension->prefix), rewrite(dimension->suffix);
+    if (!options.unit || model_unit != 1) return;
     constexpr double kInch = 25.4;
     using Format = DimensionValueFormat;
     Ref<Format>& format = dimension->first_value->format;

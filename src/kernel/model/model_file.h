@@ -24,6 +24,7 @@ class ModelFile final : public Of<Entity, Kind::ModelFile> {
   bool unit_from_cad = false;
   std::vector<uint32_t> modellers;  // format codes of the source systems
   std::string file;                 // what it was read from, or written to last
+  bool lacks_files = false;         // that its reader looked for: they aren't components of the tree
   Ref<Entity> bim_data;
   std::function<void()> when_complete;  // what its reader has left to do when the files of the components are there
 

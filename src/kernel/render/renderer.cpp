@@ -4,6 +4,7 @@
 #include <numbers>
 #include <unordered_map>
 
+#include "base/report.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/items.h"
 #include "kernel/model/model_file.h"
@@ -181,6 +182,9 @@ class Renderer final : public MarkupCanvas {
     canvas_.Draw(drawn);
   }
 
+  // Some can hardly be seen in 3D viewers, which show them as they are.
+  bool has_faint_markups() const { return has_faint_markups_; }
+
   // What it takes to give the rows of the picture.
   struct Result {
     Canvas canvas;
@@ -191,14 +195,19 @@ class Renderer final : public MarkupCanvas {
  private:
   static int SamplesOf(uint32_t pixels) { return static_cast<int>(pixels) * Samples::kSide; }
 
-  // Many systems write annotations in the colour that shows on their own background: white where ours is white.
-  Color Legible(const Color& color) const {
-    constexpr float kAlike = 0.1f;
+  // Many systems write annotations in a colour that shows on their own background: white or yellow where ours is white.
+  // Of an own hue as much stays as there was.
+  Color Legible(const Color& color) {
+    constexpr float kAlike = 0.2f, kStays = 0.6f;
     const Color& back = options_.background;
-    const float difference = std::max(
-        {std::abs(color.red - back.red), std::abs(color.green - back.green), std::abs(color.blue - back.blue)});
+    const float difference = 0.3f * std::abs(color.red - back.red) + 0.6f * std::abs(color.green - back.green) +
+                             0.1f * std::abs(color.blue - back.blue);
     if (difference > kAlike) return color;
-    return back.red + back.green + back.blue > 1.5f ? Color{0, 0, 0} : Color{1, 1, 1};
+    has_faint_markups_ = true;
+    const float other = back.red + back.green + back.blue > 1.5f ? 0 : 1;
+    const float hue = std::max({color.red, color.green, color.blue}) - std::min({color.red, color.green, color.blue});
+    const auto part = [&](float own) { return other + hue * kStays * (own - other); };
+    return {part(color.red), part(color.green), part(color.blue)};
   }
 
   struct Use {
@@ -380,6 +389,7 @@ class Renderer final : public MarkupCanvas {
   std::vector<ScreenPoint> points_;  // of the mesh that is drawn
   std::unordered_map<const Tessellation3D*, Use> uses_;
   FacePictures pictures_;
+  bool has_faint_markups_ = false;
 };
 
 }  // namespace
@@ -390,6 +400,8 @@ PixelRows Render(const ModelFile& model, const RenderCamera& camera, const Rende
       model, [&](RepresentationItem& item, const Place& place) { renderer.Draw(item, place); },
       view ? Place(*view) : Place());
   DrawMarkups(model, view, camera, options, renderer);
+  if (renderer.has_faint_markups())
+    Report(Severity::Warning, "Annotations have nearly the colour of the background: 3D viewers hardly show them");
   const auto result = std::make_shared<Renderer::Result>(renderer.Take());
   return {options.width, options.height,
           [result] { return reinterpret_cast<const uint8_t*>(result->canvas.NextRow()); }};

@@ -75,7 +75,7 @@ std::string FontOf(std::string_view families, bool is_bold, bool is_italic) {
     if (family == "serif" || family.starts_with("times")) return std::string(kTimes[style]);
     if (family == "monospace" || family.starts_with("courier")) return std::string("Courier").append(kStyles[style]);
     if (family == "sans-serif" || family == "helvetica" || family == "arial") break;
-    // Values come in lower case, other names of fonts don't.
+    // Styles come in lower case: families are found by that, PostScript names aren't.
     const auto font = kernel::fonts::FindFont(family, is_bold, is_italic);
     if (font && FindSystemFont(font->postscript_name)) return font->postscript_name;
   }

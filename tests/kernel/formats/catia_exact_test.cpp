@@ -8,7 +8,10 @@
 #include "kernel/formats/catia_solid.h"
 #include "kernel/formats/made_files.h"
 #include "kernel/graphics/tables.h"
+#include "kernel/markup/markup.h"
 #include "kernel/model/items.h"
+#include "kernel/model/part_definition.h"
+#include "kernel/tessellation/markup_stream.h"
 
 namespace kvn::kernel {
 
@@ -183,6 +186,47 @@ TEST_F(CatiaExactTest, Bodies) {
     ASSERT_EQ(item->brep->FaceGraphicsCount(), 1);
     EXPECT_EQ(item->brep->FaceGraphics(0)->style, StyleOf({1, 0, 0}));
   }
+}
+
+// They stand before the plane of their view, and lead to the edge where their leader ends. Texts that no annotation uses
+// any more stay in the file.
+TEST_F(CatiaExactTest, AnnotationsOfEdges) {
+  const auto text = [](uint32_t number, const char* words) {
+    return CatiaObject{.number = number,
+                       .name = "DrwText",
+                       .father = 5,
+                       .texts = {{"RTFString", words}},
+                       .lists = {{"LeaderList", {8}}},
+                       .numbers = {{"AnnPositionX", {30}}, {"AnnPositionY", {10}}, {"AnchorPos", {2}}}};
+  };
+  const std::string texts = CatiaObjects(
+      {{.number = 3, .name = "View"},
+       {.number = 4, .name = "SketchSupport", .father = 3, .numbers = {{"DataBloc", {1, 0, 0, 0, 1, 0, 0, 0, 0}}}},
+       {.number = 5, .name = "DrwDressUp", .father = 3, .lists = {{"DrwTextList", {6, 7}}}},
+       text(6, "R10"),
+       text(7, "deleted"),
+       {.number = 8,
+        .name = "DrwLeader",
+        .father = 6,
+        .lists = {{"PointAssoc", {9}}},
+        .numbers = {{"XList", {0}}, {"YList", {10}}}},
+       {.number = 9, .name = "DrwAssociativePosition", .father = 8, .links = {{"PositionnalReference", 40}}}});
+  const std::string features =
+      CatiaObjects({{2, "Part"}, {.number = 30, .name = "Text.1", .father = 2, .links = {{"", 6}}, .distance = 20}},
+                   ObjectForm::Plain);
+  const std::string displayed =
+      CatiaFile({{"SceneGraph/MainDataStream", HalfRod()}, {"SceneGraph/SurfacicReps", Geometry()}});
+  const LoadedModel loaded = Read(Write(
+      "noted.CATPart", CatiaDocument({{"CATPrtCont", features}, {"CATDrwCont", texts}, {"CATCGRCont", displayed}})));
+  ASSERT_EQ(loaded.status, ReadStatus::Read);
+  const std::vector<const Markup*> markups = MarkupsOf(loaded.model->roots[0]->part->annotations);
+  ASSERT_EQ(markups.size(), 1u);
+  EXPECT_EQ(markups[0]->name(), "R10");
+  const std::vector<double>& drawn = markups[0]->tessellation->coordinates;
+  EXPECT_THAT(std::vector(drawn.begin(), drawn.begin() + 6), testing::ElementsAre(30, 10, 20, 0, 10, 20));
+  ASSERT_EQ(markups[0]->linked_items.size(), 1u);
+  const auto* const edge = As<ReferenceOnTopology>(markups[0]->linked_items[0]->target());
+  ASSERT_TRUE(edge && edge->item_kind == Kind::Edge);
 }
 
 TEST_F(CatiaExactTest, OpenBodies) {

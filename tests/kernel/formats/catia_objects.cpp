@@ -50,6 +50,7 @@ class Container {
     };
     if (!thing.place.empty()) add_numbers("_Position", thing.place);
     for (const auto& [name, values] : thing.numbers) add_numbers(name, values);
+    for (const auto& [name, object] : thing.links) properties += Property(name, 0xD4, 23, "\xFE");
     if (is_old_) properties += Property("Formulas", 0xF4, 11, "\xFE");
     properties += Property("Profile", 0xF4, 23, "\xFE");
     if (thing.is_active) properties += Property("_ComponentActivationState", 0xC0, 8, Whole(*thing.is_active));
@@ -61,6 +62,7 @@ class Container {
       lists += Text(name) + Whole(static_cast<uint32_t>(objects.size())) + Whole(0);
       for (const uint32_t object : objects) lists += Whole(object) + (is_old_ ? "" : Whole(100'000));
     }
+    for (const auto& [name, object] : thing.links) lists += Text(name) + Link(object, 0);
     if (is_old_) lists += Text("Formulas") + Whole(2) + Whole(0) + Text("0_0_") + "\xFB" + Whole(2) + "\xFB" + Whole(2);
     return lists + Text("Profile") + "\xFD" + Whole(2) + Text("Profile") + "\xFE";  // that of another
   }
@@ -109,6 +111,14 @@ class Container {
     return kind + (is_use ? Prototype(thing) : "") + (thing.father ? Whole(thing.father) : "") + "\xFE";
   }
 
+  std::string Annotation(const CatiaObject& thing) {
+    std::string content = "\3" + Text(thing.name);
+    content += Text("CATTPSText") + "\xEA" + BytesOf(thing.number) + Whole(1) + Whole(0) + Whole(1);
+    content += Text("AnnotBloc");
+    content += Text("CATTPSAnnotData") + Whole(1) + CatiaNumber(*thing.distance) + Whole(1) + Whole(0);
+    return content + Whole(0) + Whole(0);
+  }
+
   std::string Framed(const std::vector<CatiaObject>& things) {
     std::string all, relations, looks, texts;
     for (const CatiaObject& thing : things) {
@@ -141,6 +151,10 @@ class Container {
     content += head("catalogManager", 1) + Whole(0);
     content += Property("catalogLinks", 0xE0, 0x18, Whole(1) + Whole(0) + Whole(1) + "\xE8\1o");
     for (const CatiaObject& thing : things) {
+      if (thing.distance) {
+        content += Annotation(thing);
+        continue;
+      }
       content += head(thing.name, thing.number, thing.setting.has_value()) + "\xFD" + Whole(1);
       content += Properties(thing);
       content += SettingOf(thing);
@@ -152,7 +166,10 @@ class Container {
     content += Text("BrpLocation");
     for (const uint32_t value : {1, 48, 0xC00, 0, 1, 23, 1, 3, 0, 6, 0}) content += Whole(value);
     content += "\xDE\4\xFE\xFE" + Text("CATCatalogManager") + "\xFE\xFE\xFE";
-    for (const CatiaObject& thing : things) content += Relation(thing) + Lists(thing);
+    for (const CatiaObject& thing : things)
+      if (thing.distance)
+        content += "\xFE" + Whole(thing.father) + Whole(0) + Whole(1) + Link(thing.links[0].second, 0);
+      else content += Relation(thing) + Lists(thing);
     content += "\xFE" + Whole(2) + Whole(1) + Whole(1) + "\xFE" + Whole(1) + Whole(1) + Whole(2);
     content += Whole(0);
     for (const CatiaObject& thing : things) content += Looks(thing);

@@ -32,6 +32,8 @@ struct CatiaObject {
   std::string painted = {};  // the look of what a part has
   uint32_t time = 0;         // of its last change
   std::vector<std::pair<std::string, std::vector<double>>> numbers = {};
+  std::vector<std::pair<std::string, uint32_t>> links = {};  // objects of other containers
+  std::optional<double> distance = {};  // an annotation of the older kind, so far before its view; it links to its text
 };
 
 std::string CatiaNumber(uint32_t value);

@@ -9,6 +9,7 @@
 
 #include "kernel/formats/creo/exact_bodies.h"
 #include "kernel/formats/creo_files.h"
+#include "kernel/formats/shared/topology_links.h"
 #include "kernel/markup/text.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/topology/shape.h"
@@ -252,9 +253,11 @@ TEST(CreoBodiesTest, ABarWithAHiddenHalf) {
 }
 
 // What the system says of a hole: a sign among its letters, a place in shares of the box, a leader to an edge.
-TEST(CreoBodiesTest, NotesBesideTheirEdges) {
+// They lead to the edge where their leader ends, and to what their feature has made.
+TEST(CreoBodiesTest, NotesAboutFeatures) {
   std::vector<CreoField> faces, edges;
   AddBar(faces, edges);
+  faces[2].fields.push_back({"feat_id", 9});
   const auto line = [](const char* text) {
     return CreoField("line_array", {{"text_array", {{"text_array", {{"text_value", text}}}}}});
   };
@@ -265,28 +268,38 @@ TEST(CreoBodiesTest, NotesBesideTheirEdges) {
   const CreoField note("notes",
                        {{"dtl_named_item", {{"name", "Note_0"}}},
                         {"note_text", {{"line_array", {line("M3 \1x\2 5"), line("2 HOLES")}}}},
+                        {"p_sld_info2", {{"owner_type", 3}, {"owner_id", 9}}},
                         {"note_ldr", {{"note_att", {{"att_offsets", place}}}, {"ldr_paths", {{"ldr_paths", {end}}}}}}});
+  const CreoField comment("notes", {{"note_text", {{"line_array", {line("for lists")}}}}});
   const CreoField box("disp_outl_info", {List("disp_outline", {-1, -1, 0, 1, 1, 2})});
   const CreoField view = List("orient", {1, 0, 0, 0, 0, 0, 1, 0, 0, -1, 0, 0, 0, 0, 0, 1});
-  const LoadedModel loaded =
-      Load(Source::Memory("bar.prt.2", CreoFile("PART", {CreoUnit(1 / 25.4),
-                                                         {"BasicData", CreoData({"Sld_BasicData", {box}})},
-                                                         {"ModelView#0", CreoData({"View", {view}})},
-                                                         {"Notes", CreoData({"Sld_Notes", {{"notes", {note}}}})},
-                                                         {"VisibGeom", GeometryOf(faces, edges)}})),
-           Everything());
+  const LoadedModel loaded = Load(
+      Source::Memory("bar.prt.2", CreoFile("PART", {CreoUnit(1 / 25.4),
+                                                    {"BasicData", CreoData({"Sld_BasicData", {box}})},
+                                                    {"ModelView#0", CreoData({"View", {view}})},
+                                                    {"Notes", CreoData({"Sld_Notes", {{"notes", {note, comment}}}})},
+                                                    {"VisibGeom", GeometryOf(faces, edges)}})),
+      Everything());
   ASSERT_EQ(loaded.status, ReadStatus::Read);
   const PartDefinition& part = *loaded.model->roots.at(0)->part;
   const std::vector<const Markup*> markups = MarkupsOf(part.annotations);
-  ASSERT_THAT(markups, SizeIs(1));
+  ASSERT_THAT(markups, SizeIs(2));
   EXPECT_THAT(As<TextMarkup>(markups[0])->texts, ElementsAre("M3 ↧ 5", "2 HOLES"));
   EXPECT_EQ(markups[0]->reading->y, (Vec3{0, 0, -1})) << "as it was seen last, from above";
   const std::vector<double>& drawn = markups[0]->tessellation->coordinates;
   EXPECT_THAT(std::vector(drawn.begin(), drawn.begin() + 6), ElementsAre(1, 3, 6, 1, 0, 0)) << "the leader";
-  ASSERT_THAT(markups[0]->linked_items, SizeIs(1));
-  const auto* const face = As<ReferenceOnTopology>(markups[0]->linked_items[0]->target());
+  ASSERT_THAT(markups[0]->linked_items, SizeIs(2));
+  const auto* const edge = As<ReferenceOnTopology>(markups[0]->linked_items[0]->target());
+  ASSERT_TRUE(edge && edge->item_kind == Kind::Edge);
+  const std::vector<TopoDS_Face> all = FacesOf(*edge->brep.get());
+  GProp_GProps length;
+  BRepGProp::LinearProperties(ShapeAt(all, *edge), length);
+  EXPECT_NEAR(length.CentreOfMass().Distance({0, 2 / kPi, 0}), 0, 1e-6) << "half of the lower circle";
+  const auto* const face = As<ReferenceOnTopology>(markups[0]->linked_items[1]->target());
   ASSERT_TRUE(face && face->item_kind == Kind::Face);
-  EXPECT_NEAR(AreaOf(FacesOf(*face->brep.get()).at(face->indices.at(0))), 2 * kPi, 1e-6) << "half of what is round";
+  EXPECT_NEAR(AreaOf(all.at(face->indices.at(0))), 2 * kPi, 1e-6) << "half of what is round";
+  EXPECT_THAT(As<TextMarkup>(markups[1])->texts, ElementsAre("for lists"));
+  EXPECT_FALSE(markups[1]->tessellation);
 }
 
 TEST(CreoBodiesTest, SurfacesOfAllKinds) {

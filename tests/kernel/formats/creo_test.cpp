@@ -7,6 +7,7 @@
 #include "kernel/formats/creo/data.h"
 #include "kernel/formats/creo/properties.h"
 #include "kernel/formats/creo_files.h"
+#include "kernel/markup/view.h"
 #include "kernel/topology/shape.h"
 
 namespace kvn::kernel {
@@ -203,6 +204,45 @@ TEST_F(CreoFilesTest, PaintedFromAbove) {
   };
   EXPECT_FALSE(bolt(0).graphics());
   EXPECT_EQ(ColorOf(bolt(1)), (Color{1, 0, 0}));
+}
+
+// The zoom of views counts where the model was as large then as it is now. Others come from a template.
+TEST_F(CreoFilesTest, NotesAndViewsOfAssemblies) {
+  const auto list = [](const char* name, std::vector<double> numbers) { return CreoField::Numbers(name, numbers); };
+  const auto view = [&](const char* name, double scale, double size, double window = 100) {
+    const double s = scale;
+    return CreoData({"View",
+                     {{"name", name},
+                      {"first_instr_ptr", {{"type", 301}, {"offset", scale}}},
+                      list("orient", {0, 0, 1, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 1}),
+                      list("local_sys", {0, 0, s, 0, s, 0, 0, 0, 0, s, 0, 0, 500, 400, 0, 1}),
+                      list("fit_outline", {window, window, 0, 9 * window, 7 * window, 0}),
+                      list("current_model_outline", {0, 0, 0, size, size, size})}});
+  };
+  const CreoField room("disp_outl_info", {list("disp_outline", {0, 0, 0, 10, 10, 10})});
+  const CreoField words("line_array", {{"text_array", {{"text_array", {{"text_value", "weld all"}}}}}});
+  const CreoField note("notes", {{"note_text", {{"line_array", {words}}}}});
+  const LoadedModel loaded = Read(Write("all.asm.1", Assembly({}, {},
+                                                              {{"BasicData", CreoData({"Sld_BasicData", {room}})},
+                                                               {"Notes", CreoData({"Sld_Notes", {{"notes", {note}}}})},
+                                                               {"ModelView#0", view("no name", 10, 10)},
+                                                               {"ModelView#1", view("DETAIL", 50, 10)},
+                                                               {"ModelView#10", view("RIGHT", 50, 300)},
+                                                               {"ModelView#1073741824", view("DEFAULT", 1, 0, 0)}})));
+  const auto& views = loaded.model->roots.at(0)->views;
+  ASSERT_THAT(views, SizeIs(2)) << "without the last one, and one that nobody has set";
+  EXPECT_EQ(views[0]->annotations, loaded.model->roots.at(0)->annotations);
+  EXPECT_THAT(views[0]->annotations, SizeIs(1));
+  const Camera& detail = *views[0]->scene_display_parameters->camera;
+  EXPECT_EQ(views[0]->name(), "DETAIL");
+  EXPECT_EQ(detail.up, (Vec3{0, 0, 1}));
+  EXPECT_EQ(Normalized(detail.location - detail.look_at), (Vec3{1, 0, 0}));
+  EXPECT_EQ(detail.look_at, (Vec3{5, 0, 0}));
+  EXPECT_NEAR(detail.x_fov, 10, 1e-9) << "half of 1000 points, 50 for each millimetre";
+  EXPECT_EQ(detail.y_fov, detail.x_fov) << "whole in every window";
+  const Camera& whole = *views[1]->scene_display_parameters->camera;
+  EXPECT_EQ(whole.look_at, (Vec3{5, 5, 5}));
+  EXPECT_GE(whole.x_fov, 5);
 }
 
 TEST_F(CreoFilesTest, MembersOfFamiliesInFilesOfTheirOwn) {

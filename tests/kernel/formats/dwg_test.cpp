@@ -63,23 +63,28 @@ class Drawing {
 
   // Of a block, or of the model when that is 0.
   template <class F>
-  void Entity(int kind, uint8_t handle, uint8_t block, uint8_t layer, std::vector<uint8_t> others, F&& write) {
+  void Entity(int kind, uint8_t handle, uint8_t block, uint8_t layer, std::vector<uint8_t> others, F&& write,
+              const std::string& picture = {}) {
     std::vector<uint8_t> references;
     if (block) references.push_back(block);
     references.insert(references.end(), {0, layer});
     references.insert(references.end(), others.begin(), others.end());
     Object(kind, handle, references, [&](BitWriter& data) {
-      data.Few(0, 1), data.Few(block ? 0 : 2, 2), data.Few(2, 2), data.Few(1, 1);
+      data.Few(!picture.empty(), 1);
+      if (!picture.empty()) data.Raw(static_cast<uint32_t>(picture.size()));
+      for (const char byte : picture) data.Raw(byte);
+      data.Few(block ? 0 : 2, 2), data.Few(2, 2), data.Few(1, 1);
       data.Short(256), data.Number(1), data.Few(0, 4), data.Short(0), data.Raw(uint8_t{29});
       write(data);
     });
   }
 
-  void Block(uint8_t handle, const std::string& name, uint8_t first, uint8_t last) {
+  // The path is that of another drawing.
+  void Block(uint8_t handle, const std::string& name, uint8_t first, uint8_t last, const std::string& path = {}) {
     Object(49, handle, {0, 0, 0, 0, first, last, 0, 0}, [&](BitWriter& data) {
       data.Few(2, 2), data.Text(name);
-      data.Few(0, 1), data.Short(0), data.Few(0, 6);
-      data.Point({}), data.Text(""), data.Raw('\0'), data.Text(""), data.Long(0);
+      data.Few(0, 1), data.Short(0), data.Few(path.empty() ? 0 : 4, 6);
+      data.Point({}), data.Text(path), data.Raw('\0'), data.Text(""), data.Long(0);
     });
   }
 
@@ -184,6 +189,57 @@ TEST(DwgTest, ViewsOfModelsStandOnThePaper) {
   const Box line = BoxOf(FirstItem(Child(*loaded.model->roots.at(0), 0)));
   EXPECT_EQ(line.min, (Vec3{5, 7, 0}));
   EXPECT_EQ(line.max, (Vec3{6, 9, 0}));
+}
+
+TEST(DwgTest, OtherDrawingsAreMissed) {
+  constexpr uint8_t kLayer = 1, kModel = 2, kHouse = 3, kInsert = 4;
+  Drawing drawing;
+  drawing.Block(kModel, "*Model_Space", kInsert, kInsert);
+  drawing.Block(kHouse, "House", 0, 0, "..\\house.dwg");
+  drawing.Entity(7, kInsert, 0, kLayer, {kHouse}, [](BitWriter& data) {
+    data.Point({5, 0, 0}), data.Few(3, 2), data.Number(0), data.Point({0, 0, 1}), data.Few(0, 1);
+  });
+  const LoadedModel loaded = Load(Source::Memory("made.dwg", drawing.File()), Everything());
+  ASSERT_EQ(loaded.status, ReadStatus::MissingComponents);
+  EXPECT_EQ(Child(*loaded.model->roots.at(0), 0).information()->original_file, "..\\house.dwg");
+}
+
+// A drawing with nothing else can't be read, unless these leave their look with them: here a moved line and a circle.
+TEST(DwgTest, EntitiesOfOtherPrograms) {
+  constexpr uint8_t kLayer = 1, kModel = 2, kStranger = 3;
+  constexpr int kOfAnotherProgram = 498;
+  const auto read = [&](const std::string& picture) {
+    Drawing drawing;
+    drawing.Block(kModel, "*Model_Space", kStranger, kStranger);
+    drawing.Entity(
+        kOfAnotherProgram, kStranger, 0, kLayer, {}, [](BitWriter&) {}, picture);
+    return Load(Source::Memory("made.dwg", drawing.File()), Everything());
+  };
+  const auto command = [](uint32_t type, const std::string& values) {
+    return BytesOf(static_cast<uint32_t>(values.size() + 8), type, values);
+  };
+  const std::string commands = command(29, BytesOf<double>(1, 0, 0, 7, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1)) +
+                               command(6, BytesOf(2, BytesOf<double>(0, 0, 0, 10, 20, 0))) + command(31, "") +
+                               command(2, BytesOf<double>(0, 0, 0, 3, 0, 0, 1));
+  EXPECT_EQ(read({}).status, ReadStatus::CannotRead);
+  EXPECT_EQ(read(command(1, "").substr(0, 8)).status, ReadStatus::CannotRead);
+  const LoadedModel loaded = read(BytesOf(static_cast<uint32_t>(commands.size() + 8), 4, commands));
+  ASSERT_EQ(loaded.status, ReadStatus::Read);
+  const Box box = BoxOf(FirstItem(Child(*loaded.model->roots.at(0), 0)));
+  EXPECT_NEAR(box.min.x, -3, 0.1);
+  EXPECT_NEAR(box.max.x, 17, 1e-6);
+  EXPECT_NEAR(box.max.y, 20, 1e-6);
+
+  // DXF files have the same in digits.
+  std::string digits;
+  for (const char byte : BytesOf(static_cast<uint32_t>(commands.size() + 8), 4, commands))
+    for (const int shift : {4, 0}) digits += "0123456789ABCDEF"[byte >> shift & 15];
+  const std::string text = "0\nSECTION\n2\nENTITIES\n0\nAECC_PIPE\n8\nSteel\n160\n" +
+                           std::to_string(digits.size() / 2) + "\n310\n" + digits.substr(0, 250) + "\n310\n" +
+                           digits.substr(250) + "\n90\n1\n310\nFF\n0\nENDSEC\n0\nEOF\n";
+  const LoadedModel same = Load(Source::Memory("made.dxf", text), Everything());
+  ASSERT_EQ(same.status, ReadStatus::Read);
+  EXPECT_EQ(BoxOf(FirstItem(Child(*same.model->roots.at(0), 0))).max, box.max);
 }
 
 // Letters as they are, some from before, and one more letter.

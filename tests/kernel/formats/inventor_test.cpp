@@ -289,6 +289,17 @@ TEST(InventorTest, AssembliesChangeWhatIsFurtherDown) {
   EXPECT_TRUE(same[1]->InheritedPart()) << "it was cut";
 }
 
+using InventorFilesTest = MadeFilesTest;
+
+// What was cut has the unit of the assembly at the top.
+TEST_F(InventorFilesTest, CutPartsAreAsLargeInOtherUnits) {
+  const Streams inches = {{"\5Unit", PropertyOf("_Private Model Information", 8, BytesOf<uint32_t>(3, 11272))}};
+  Write("pins.iam", AssemblyOf("Pin.ipt", {{4, "Pin"}, {5, "Other pin", true}}, List(), {}, inches));
+  Write("Pin.ipt", Ball());
+  const std::string all = Write("all.iam", AssemblyOf("pins.iam", {{1, "Pins"}}, List(), {}, Cut(List(1, 5))));
+  EXPECT_THAT(Seen(Read(all)), testing::ElementsAre("0 0 0 r25", "0 0 30 r25"));
+}
+
 }  // namespace
 
 std::string InventorFile() { return Ball(); }

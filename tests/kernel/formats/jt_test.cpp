@@ -78,6 +78,27 @@ TEST(Jt, TellsTolerancesFromTheTextsOfTheirFrames) {
             0.016);  // as inches are written
 }
 
+TEST(Jt, WritesFramesAsTheyAreRead) {
+  const auto written = [](const std::vector<std::string>& texts, bool has_text) {
+    const Ref<FeatureControlFrame> frame = FrameOf(texts);
+    std::vector<const DrawingRow*> rows;
+    for (const auto& row : frame->rows) {
+      if (!has_text) As<DrawingRow>(row.get())->text.clear();
+      rows.push_back(row->Semantic());
+    }
+    return FrameTexts(rows);
+  };
+  for (const std::vector<std::string>& texts :
+       std::vector<std::vector<std::string>>{{"⌖", "⌀", "0.5", "Ⓜ", "Ⓟ", "30", "A", "B-C", "Ⓛ", "D", "Ⓜ", "-E"},
+                                             {"⌓", "2.5", "Ⓤ", "0.5", "Ⓕ", "<ST>", "A"},
+                                             {"⏤", "S", "⌀", "0", "Ⓜ", "0.1", "MAX"},
+                                             {"⏥", "0.1/25x20", "Ⓣ", "⏥", "R", "0.3/100"}})
+    for (const bool has_text : {false, true}) EXPECT_EQ(written(texts, has_text), texts);
+  const std::vector<std::string> inches{"⌖", ".050", "Ⓔ", "A"};
+  EXPECT_EQ(written(inches, true), inches);
+  EXPECT_THAT(written(inches, false), ElementsAre("⌖", "0.05", "A"));
+}
+
 // A box whose faces look as they like, and a sheet.
 TEST(Jt, FacesOfMeshesLookOutOfTheirBody) {
   const auto face = [](std::vector<double> corners, std::vector<uint32_t> indexes) {

@@ -12,11 +12,15 @@
 #include "base/files.h"
 #include "kernel/formats/jt/meaning.h"
 #include "kernel/formats/models.h"
+#include "kernel/formats/shared/tolerance_frame.h"
 #include "kernel/formats/shared/topology_links.h"
 #include "kernel/formats/write.h"
 #include "kernel/geometry/curve.h"
+#include "kernel/geometry/surface.h"
+#include "kernel/graphics/scene.h"
 #include "kernel/markup/dimension.h"
 #include "kernel/markup/flat_drawing.h"
+#include "kernel/markup/symbols.h"
 #include "kernel/markup/view.h"
 #include "kernel/model/place.h"
 #include "kernel/tessellation/markup_stream.h"
@@ -408,9 +412,10 @@ std::vector<std::string> NotesOf(const ModelFile& model) {
       std::ostringstream text;
       text << view->name() << " with " << MarkupsOf(view->annotations).size()
            << (view->HidesOtherMarkups() ? " alone, " : ", ") << camera.is_orthographic;
-      for (const double value :
-           {camera.location.x, camera.location.y, camera.location.z, sight.x, sight.y, sight.z, up.x, up.y, up.z})
+      for (const double value : {camera.location.x, camera.location.y, camera.location.z, sight.x, sight.y, sight.z,
+                                 up.x, up.y, up.z, camera.x_fov, camera.y_fov})
         text << ' ' << std::lround(value * 100);
+      if (view->plane) text << " on a plane at " << view->plane->frame().placement.origin.x << view->is_annotation_view;
       notes.push_back(text.str());
     }
   };
@@ -428,6 +433,7 @@ TEST(JtWriteTest, AnnotationsAndViews) {
   bare->scene_display_parameters.Reset(new SceneDisplayParameters);
   Camera& camera = *(bare->scene_display_parameters->camera = Make<Camera>());
   camera.location = {0, 0, 9}, camera.up = {0, 1, 0}, camera.is_orthographic = true;
+  camera.x_fov = 8, camera.y_fov = 5;
   model->roots.at(0)->InheritedPart()->views.push_back(bare);
   const std::vector<std::string> notes = NotesOf(*model);
   ASSERT_FALSE(notes.empty());
@@ -435,6 +441,79 @@ TEST(JtWriteTest, AnnotationsAndViews) {
     EXPECT_THAT(NotesOf(*Copy(*model, version, JtContent::MeshesAndBodies)), testing::UnorderedElementsAreArray(notes));
   // The faces of a mesh have numbers since version 9.
   EXPECT_THAT(NotesOf(*Copy(*model, JtVersion::V10_0)), testing::UnorderedElementsAreArray(notes));
+}
+
+// What hosts make of each kind, in three colours.
+TEST(JtWriteTest, AnnotationsKeepTheirMeaningAndTheirColors) {
+  const Ref<ModelFile> model = Read("pmi.stp");
+  PartDefinition& part = *model->Parts().at(0);
+  part.annotations.clear(), part.views.clear();
+  const auto add = [&](const Ref<Markup>& markup) {
+    markup->tessellation = Make<TessellationMarkup>();
+    MarkupWriter writer(*markup->tessellation);
+    for (const float red : {0.f, 0.4f, 1.f}) {
+      writer.SetColor(Tables().AddColor({red, 0, 0}));
+      for (const double x : {0., 50.}) writer.AddPoint(Drawing::Polyline, {x, red, 0});
+      writer.EndShape();
+      for (const Vec3& corner : {Vec3{0, red, 0}, {1, red, 0}, {0, red, 1}})
+        writer.AddPoint(Drawing::Triangles, corner);
+      writer.EndShape();
+    }
+    auto item = Make<AnnotationItem>();
+    item->markup = markup;
+    part.annotations.push_back(item);
+  };
+  auto dimension = Make<DimensionMarkup>();
+  dimension->value = 0, dimension->first_value = Make<DimensionValue>(),
+  dimension->second_value = Make<DimensionValue>();
+  dimension->first_value->second_value = 0;
+  dimension->second_value->value = 7, dimension->second_value->texts[6] = "x";
+  add(dimension);
+  auto target = Make<DatumMarkup>();
+  target->MakeTarget(true);
+  target->upper_text = "5", target->lower_text = "A1";
+  auto position = Make<MarkupPosition3D>();
+  position->point = {1, 0, 3};
+  target->position = position;
+  add(target);
+  auto gdt = Make<GdtMarkup>();
+  gdt->texts = {"ALL AROUND", "", "2 SURFACES", ""};
+  gdt->tolerances = {FrameOf({"⌖", "⌀", "0.50", "A"}), FrameOf({"⏥", "0.1"})};
+  add(gdt);
+  auto balloon = Make<BalloonMarkup>();
+  balloon->texts = {"12", ""};
+  add(balloon);
+  auto note = Make<TextMarkup>();
+  note->texts = {"first", "", "third"};
+  add(note);
+  auto table = Make<Markup>();
+  table->SetType(MarkupType::Table);
+  add(table);
+  auto view = Make<View>();
+  view->scene_display_parameters.Reset(new SceneDisplayParameters);
+  Camera& camera = *(view->scene_display_parameters->camera = Make<Camera>());
+  camera.location = {0, 0, 9}, camera.up = {0, 1, 0}, camera.x_fov = 0.8, camera.y_fov = 0.5;
+  view->plane = Make<SurfacePlane>();
+  view->plane->set_frame({{{4, 0, 0}}});
+  view->is_annotation_view = true;
+  part.views = {view};
+
+  const std::vector<std::string> notes = NotesOf(*model);
+  ASSERT_EQ(notes.size(), 7u);
+  for (const JtVersion version : kVersions) {
+    const Ref<ModelFile> copy = Copy(*model, version, JtContent::MeshesAndBodies);
+    EXPECT_THAT(NotesOf(*copy), testing::UnorderedElementsAreArray(notes));
+    EXPECT_EQ(As<GdtMarkup>(MarkupsOf(copy->Parts().at(0)->annotations).at(2))->tolerances.size(), 2u);
+    double red = -1;
+    const Markup& first = *MarkupsOf(copy->Parts().at(0)->annotations).at(0);
+    const std::vector<DrawnItem> items = ItemsOf(*first.tessellation).value();
+    for (const DrawnItem& item : items) {
+      if (item.kind == Drawing::Color) red = Tables().ColorAt(item.codes.at(0))->red;
+      if (!item.points.empty()) {
+        EXPECT_NEAR(item.points[0].y, red, 1e-6);
+      }
+    }
+  }
 }
 
 TEST(JtWriteTest, DimensionsThatAreOnlyDrawnMeasureNothing) {

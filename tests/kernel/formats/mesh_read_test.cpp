@@ -531,6 +531,7 @@ TEST(MeshReadTest, NamesInAFileLeadNowhereElse) {
   };
   EXPECT_TRUE(finds("inner/near.png"));
   EXPECT_TRUE(finds("C:\\textures\\far.png"));
+  EXPECT_TRUE(finds("C:\\old\\model\\inner\\near.png"));
   EXPECT_FALSE(finds("../secret.png"));
   EXPECT_FALSE(finds("inner/../../secret.png"));
   EXPECT_FALSE(finds(folder + "secret.png"));

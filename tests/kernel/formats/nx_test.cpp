@@ -7,6 +7,7 @@
 #include "kernel/formats/made_files.h"
 #include "kernel/formats/nx/colors.h"
 #include "kernel/formats/write.h"
+#include "kernel/graphics/scene.h"
 #include "kernel/markup/dimension.h"
 #include "kernel/markup/flat_drawing.h"
 #include "kernel/markup/view.h"
@@ -127,7 +128,8 @@ std::string NxBody(const std::string& color_of_faces) {
 // Faces may have other ones than their body.
 TEST_F(NxTest, Colors) {
   const std::string objects = NxObjects({{7, NxBody("\6")}, {8, NxBody("\x80\xC8")}, {9, "\1\2"}});
-  const nx::BodyColors colors(NxPalette(), objects);
+  const std::vector<Color> palette = nx::ReadPalette(NxPalette(), nullptr);
+  const nx::BodyColors colors(palette, objects);
   EXPECT_EQ(colors.Of(7), (Color{1, 0, 0.5}));
   EXPECT_EQ(colors.Of(8), (Color{0, 0, 1}));
   EXPECT_EQ(colors.Of(9), std::nullopt);
@@ -223,24 +225,30 @@ TEST_F(NxTest, LayersThatNobodyHas) {
   EXPECT_THAT(Seen(part), testing::ElementsAre("0 0 0 r10"));
 }
 
-// A dimension of 2 with one line, 100 above the origin, in a view from above.
+// A basic dimension of 2 with one line, 100 above the origin, about the face of a ball, in a view from above.
 TEST_F(NxTest, Annotations) {
-  constexpr char Link = 6, Links = 7, Piece = 8, Pieces = 9, Numbers = 10, TextPlace = 11, LinePlace = 12, Text = 13,
-                 Name = 14;
+  constexpr char Link = 9, Links = 10, Piece = 11, Pieces = 12, Numbers = 13, TextPlace = 14, LinePlace = 15, Text = 16,
+                 Name = 17, Style = 18, DesignersView = 19;
   const auto with = [](const std::string& areas) { return "\1\1\xFF\1\0\xF0\0"s + areas + '\0'; };
-  const std::string plane = "\xE0\x40\1\0\x61"s;
+  const std::string plane = "\xE0\x40\1\0\x61"s, plain = "\1\1\xFF\0"s;
   const std::string view = with({Links, Piece, Link}) + plane + "\x3F\1" + Name + "\4\5Top\0\1"s +
-                           "\xC8\1\1\x81\1\2\x41"s + "\1\1\1\1\1\1\1"s + "\0\0\0\0\2\0\2"s;
-  const std::string dimension = with({Pieces, Pieces, Link}) + plane + "\x3E" + "\1\1\2"s + TextPlace +
-                                "\0\0\0\1\1\1\1\1\0\1\x41\1\1\1\1\1"s + "\1\1\2"s + LinePlace + "\x42\1\1"s;
+                           "\xC8\1\1\x81\1\2\x41"s + "\1\1\1\1\1\1\1"s + "\0\0\0\0\2\0\2\0\2\1\0"s + DesignersView;
+  const std::string style = "\1"s + Style + std::string(14, '\0') + "\1\x09" + std::string(32, '\1');
+  const std::string dimension = with({Piece, Pieces, Pieces, Link}) + plane + "\x3E" + "\1\1\2"s + TextPlace +
+                                "\0\0\0\1\1\1\1\1\0\1\x41\1\1\1\1\1"s + "\1\1\2"s + LinePlace + "\x42\1\1"s + style;
   const std::string text =
       with({Piece}) + "\1" + Text + "\4\3\x32\0\1"s + BytesOf(0.f, 0.f, 100.f) + std::string(28, '\0') + "\1\1";
   const std::string line = with({Numbers}) + "\1\1\5\0\0\2\0"s;
+  const std::string definition = plain + "\1\1\1\1\0\1\x41\1\2\x3D"s, pieces = plain + "\1\1\1\1\1\1\3\xFF\x41"s;
+  const std::string face = plain + "\1\1\1\1\1\1\2\1\6"s;
   const std::string store = NxStore({{"MATRIX", {"\1\1\xFF\0\1\1\1\1\1\0\0\0\1\0"s}},
                                      {"VIEW_base", {view}},
                                      {"PMI::PerpendicularDimension", {dimension}},
                                      {"ANN_TEXT_dim_or_main_text", {text}},
                                      {"ANN_LINE_dimension_line1", {line}},
+                                     {"SMSP_PD", {definition}},
+                                     {"SMSP_GEOM", {pieces}},
+                                     {"Solid::Face", {face}},
                                      {"RM_one_link_record_area", {}},
                                      {"RM_link_record_area", {}},
                                      {"RM_one_complex_record_area", {}},
@@ -250,21 +258,31 @@ TEST_F(NxTest, Annotations) {
                                      {"LINEBK", {}},
                                      {"EDTEXT", {}},
                                      {"NAMREC", {}},
+                                     {"PBDIMR", {}},
+                                     {"VIEW_modeling", {}},
                                      {"OM::StorableObject", {}}});
   const LoadedModel part = Read(Write("part.prt", NxFile({{"UG_PART/UG_PART", NxBalls({"0.01"}) + store}})));
   ASSERT_TRUE(part.model && part.model->roots.at(0)->part);
-  const PartDefinition& definition = *part.model->roots[0]->part;
-  ASSERT_EQ(definition.views.size(), 1u);
-  EXPECT_EQ(definition.views[0]->name(), "Top");
-  ASSERT_EQ(MarkupsOf(definition.views[0]->annotations).size(), 1u);
-  const auto* const shown = As<DimensionMarkup>(MarkupsOf(definition.views[0]->annotations)[0]);
+  const PartDefinition& read = *part.model->roots[0]->part;
+  ASSERT_EQ(read.views.size(), 1u);
+  EXPECT_EQ(read.views[0]->name(), "Top");
+  EXPECT_EQ(read.views[0]->scene_display_parameters->camera->x_fov, 2);
+  ASSERT_EQ(MarkupsOf(read.views[0]->annotations).size(), 1u);
+  const auto* const shown = As<DimensionMarkup>(MarkupsOf(read.views[0]->annotations)[0]);
   ASSERT_TRUE(shown && shown->tessellation);
   EXPECT_EQ(shown->value, 2);
+  EXPECT_EQ(shown->prefix, "[");
   const auto items = ItemsOf(*shown->tessellation);
   ASSERT_TRUE(items);
   const auto line_of = std::ranges::find(*items, Drawing::Polyline, &DrawnItem::kind);
   ASSERT_TRUE(line_of != items->end());
   EXPECT_THAT(line_of->points, testing::ElementsAre(Vec3{0, 0, 100}, Vec3{2, 0, 100}));
+
+  ASSERT_EQ(shown->linked_items.size(), 1u);
+  const auto* const subject = As<ReferenceOnTopology>(shown->linked_items[0]->target());
+  ASSERT_TRUE(subject);
+  EXPECT_EQ(subject->item_kind, Kind::Face);
+  EXPECT_EQ(subject->brep.get(), As<BrepModel>(read.items.at(0).get())->brep.get());
 }
 
 // Until 2017 the places of components stand among the objects of the model, behind a page that has the unit.

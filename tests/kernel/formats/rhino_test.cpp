@@ -278,9 +278,12 @@ TEST(RhinoTest, HatchesAndColoredPoints) {
   }
 }
 
-TEST(RhinoTest, TheFirstReleaseIsTooOld) {
+TEST(RhinoTest, FilesThatCantBeRead) {
   SetReportSink([](Severity, const char*, const char*) {});
   EXPECT_EQ(Read(Writer(1).File("")).status, ReadStatus::TooOld);
+  const Writer writer(60);
+  const std::string damaged = writer.Object(writer.Record(kLine, "\x10"), {1, u"Line"});
+  EXPECT_EQ(Read(writer.File(writer.Table(0x10000013, damaged))).status, ReadStatus::CannotRead);
   SetReportSink(nullptr);
 }
 

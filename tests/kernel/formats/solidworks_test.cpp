@@ -21,8 +21,9 @@ namespace {
 using SolidWorksTest = MadeFilesTest;
 
 // A small ball and, a bit away, a large one: configurations of the same part.
-std::string SolidWorksAssembly() {
-  return SolidWorksFile({{"swXmlContents/COMPINSTANCETREE",
+std::string SolidWorksAssembly(const std::string& drawn = "") {
+  return SolidWorksFile({{"Contents/DisplayLists", drawn},
+                         {"swXmlContents/COMPINSTANCETREE",
                           "<a><swFile id='f' swPath='D:\\Ball.SLDPRT' swDocType='PART'/>"
                           "<swFile id='g' swDocType='ASSEMBLY'/>"
                           "<swModel id='m' swFileRef='f' swConfigurationName='Small'/><swModel id='n' swFileRef='f' "
@@ -172,6 +173,15 @@ std::string Sign(double y, const std::string& library, const std::string& name) 
          BytesOf('\0', 0., 0.004, TextOfDrawing(library), TextOfDrawing(name));
 }
 
+std::string Box(double y) {
+  const double corners[][2] = {{y, 0}, {y + 0.01, 0}, {y + 0.01, 0.005}, {y, 0.005}, {y, 0}};
+  std::string lines;
+  for (int i = 0; i < 4; ++i)
+    lines += BytesOf(80u, 4u) +
+             BytesOf<double>(0, corners[i][0], corners[i][1], 0, corners[i + 1][0], corners[i + 1][1]) + '\0';
+  return lines;
+}
+
 // In a view, about a mesh of a face.
 std::string DrawnAnnotation(uint32_t view, uint32_t kind, const std::string& drawing) {
   return BytesOf(78u, 12u, 0xFFu, uint16_t{}, -1.f, UINT32_MAX, 0u, TextOfDrawing("CONTINUOUS"), 40u, 29u, view, kind,
@@ -182,6 +192,7 @@ std::string DrawnAnnotation(uint32_t view, uint32_t kind, const std::string& dra
 TEST_F(SolidWorksTest, Annotations) {
   const std::string turned = '\1' + BytesOf<double>(0, 0, 1, 1, 0, 0, 0, 1, 0, 0, 0, 0, 1) + std::string(35, '\0');
   const std::string lists =
+      BytesOf<uint32_t>(1, 1) + BytesOf<double>(0, 0, 0, 0.01, 0.01, 0.01, -0.01, -0.01, -0.01) +
       TextOfDrawing("Hole") + turned + TextOfDrawing("templatewidth=1") + "a picture" +
       TextOfDrawing("IdsToShow=9 8 ") + TextOfDrawing("*Right") + BytesOf<uint32_t>(8, 1, 0, 0) +
       TextOfDrawing("name=*Right") + turned +
@@ -207,12 +218,13 @@ TEST_F(SolidWorksTest, Annotations) {
   EXPECT_EQ(hole->dimension_type, DimensionType::Diameter);
   EXPECT_EQ(hole->first_value->value, 12.5);
   EXPECT_EQ(hole->first_value->lower_tolerance, -0.3);
-  EXPECT_EQ(hole->reading, (Placement{{}, {0, 1, 0}, {0, 0, 1}}));
+  ASSERT_TRUE(hole->reading);
+  EXPECT_EQ(hole->reading->Z(), (Vec3{1, 0, 0}));
   ASSERT_EQ(hole->linked_items.size(), 1u);
   EXPECT_EQ(As<ReferenceOnTopology>(hole->linked_items[0]->target())->indices, std::vector<uint32_t>{0});
   const auto* const gdt = As<GdtMarkup>(markups[1]);
   ASSERT_TRUE(gdt);
-  EXPECT_THAT(FrameTexts(gdt->Rows()), testing::ElementsAre("⌖", "0.25", "A", "B"));
+  EXPECT_THAT(FrameTexts(gdt->Rows()), testing::ElementsAre("⌖", ".25", "A", "B"));
 
   ASSERT_EQ(part.views.size(), 2u);
   EXPECT_EQ(part.views[0]->name(), "*Right");
@@ -222,6 +234,43 @@ TEST_F(SolidWorksTest, Annotations) {
   const Camera& camera = *part.views[1]->scene_display_parameters->camera;
   EXPECT_EQ(camera.up, (Vec3{0, 0, 1}));
   EXPECT_EQ(Normalized(camera.location - camera.look_at), (Vec3{1, 0, 0}));
+}
+
+TEST_F(SolidWorksTest, WhatStandsInABoxIsBasicOrADatum) {
+  const std::string unknown =
+      BytesOf(99u, 99u, 1.0) + BytesOf(78u, 12u, 0u, uint16_t{}, -1.f, UINT32_MAX, 0u, TextOfDrawing(""));
+  const std::string lists = DrawnAnnotation(8, 1, Words(0, "50") + unknown + Box(0)) +
+                            DrawnAnnotation(8, 2, Words(0, "A") + Box(0)) + DrawnAnnotation(8, 2, Words(0, "A"));
+  const LoadedModel loaded = Read(Write(
+      "ball.sldprt",
+      SolidWorksFile({{"Contents/Config-0-Partition", SolidWorksBalls({"0.01"})}, {"Contents/DisplayLists", lists}})));
+  ASSERT_TRUE(loaded.model);
+  const std::vector<const Markup*> markups = MarkupsOf(loaded.model->roots.at(0)->part->annotations);
+  ASSERT_EQ(markups.size(), 3u);
+  const auto* const basic = As<DimensionMarkup>(markups[0]);
+  ASSERT_TRUE(basic);
+  EXPECT_EQ(basic->value, 50);
+  EXPECT_EQ(basic->prefix + basic->suffix, "[]");
+  EXPECT_EQ(markups[1]->type(), MarkupType::Datum);
+  EXPECT_EQ(markups[2]->type(), MarkupType::Text);
+}
+
+// What comes behind the lights belongs to the components.
+TEST_F(SolidWorksTest, AssembliesHaveAnnotationsOfTheirOwn) {
+  const std::string lists = TextOfDrawing("Overall") + std::string(68, '\0') + TextOfDrawing("templatewidth=1") +
+                            TextOfDrawing("IdsToShow=8 ") + TextOfDrawing("From above") + std::string(68, '\0') +
+                            TextOfDrawing("templatewidth=1") + TextOfDrawing("IdsToShow=") +
+                            DrawnAnnotation(8, 1, Words(0, "120")) + "moAmbientLight_c" +
+                            DrawnAnnotation(8, 1, Words(0, "5"));
+  const LoadedModel loaded = Read(Write("two.sldasm", SolidWorksAssembly(lists)));
+  ASSERT_TRUE(loaded.model);
+  const ProductOccurrence& assembly = *loaded.model->roots.at(0);
+  ASSERT_EQ(assembly.annotations.size(), 1u);
+  EXPECT_EQ(assembly.annotations[0]->name(), "120");
+  ASSERT_EQ(assembly.views.size(), 2u);
+  EXPECT_EQ(assembly.views[0]->annotations, assembly.annotations);
+  EXPECT_EQ(assembly.views[1]->name(), "From above");
+  EXPECT_TRUE(assembly.views[1]->annotations.empty());
 }
 
 TEST_F(SolidWorksTest, ClearestGlassIsSeen) {

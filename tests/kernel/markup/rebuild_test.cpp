@@ -213,6 +213,19 @@ TEST(RebuildTest, TheMeaningSaysWhatIsDrawn) {
   EXPECT_THAT(text->texts, ElementsAre("1.000 +0.008/-0.004"));
   EXPECT_EQ(text->name(), text->texts[0]);
 
+  auto gdt = Make<GdtMarkup>();
+  auto frame = Make<FeatureControlFrame>();
+  auto row = Make<DrawingRow>();
+  row->value = Make<ToleranceValue>();
+  row->value->value = 2.54;
+  row->text = "2.54 A";
+  frame->rows = {row}, gdt->tolerances = {frame};
+  gdt->tessellation = Make<TessellationMarkup>();
+  MarkupWriter(*gdt->tessellation).AddText("2.54", 2, 1);
+  Rebuild(*gdt, {.unit = kInch}, 1);
+  EXPECT_THAT(TextsOf(*gdt), ElementsAre("0.1000"));
+  EXPECT_EQ(row->text, "0.1000 A");
+
   const auto in_inches = Dimension(1.5);
   MarkupWriter(*in_inches->tessellation).AddText("1.5", 2, 1);
   Rebuild(*in_inches, {.unit = 1}, kInch);

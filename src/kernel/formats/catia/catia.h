@@ -3,7 +3,7 @@
 //   file              its containers
 //   products          what it says as a product: components (documents, component_changes), and what users wrote
 //   features          the names of a part's bodies, and which are hidden
-//   notes             texts that designers have put beside its bodies
+//   annotations       texts that designers have put beside its bodies
 //   displayed         the mesh of each body that is shown, from the nodes of a scene
 //   exact_bodies      puts exact bodies in their place, on two ways:
 //     modeller_...      as the modeller keeps them

@@ -14,6 +14,7 @@ class Features {
  public:
   explicit Features(const File& part);
 
+  const std::vector<Object>& objects() const { return objects_; }
   // Of the body that a feature belongs to.
   std::string BodyNameOf(uint32_t feature) const;
   // The feature, what it belongs to, and so on up to the part.

@@ -107,7 +107,8 @@ std::vector<double> ReadPackedWeights(ObjectReader& in, size_t rows, size_t colu
       }
       const size_t pairs = columns / 2;
       const bool is_one = row == (IsEven | IsOne);
-      if ((row != IsEven && !is_one) || in.Get<uint16_t>() != (1 << pairs) - 1) throw Unreadable{"packed weights"};
+      if ((row != IsEven && !is_one) || pairs == 0 || pairs > 16) throw Unreadable{"packed weights"};
+      if (in.Get<uint16_t>() != (1u << pairs) - 1) throw Unreadable{"packed weights"};
       if (is_one && in.Get<uint16_t>() != pairs - 1) throw Unreadable{"packed weights"};
       std::vector<double> half = in.Doubles(is_one ? 1 : pairs);
       half.resize(pairs, half[0]);

@@ -1,54 +1,42 @@
 #include "kernel/formats/catia/object_blocks.h"
 
-#include <unordered_map>
+#include <algorithm>
+#include <iterator>
 
 namespace kvn::kernel::catia {
 namespace {
 
-enum class Piece : uint8_t { Whole, Wholes, Real, Reals, Text, Link };
-using enum Piece;
-
 // None tells its size, nor how many lists of other objects it has.
 struct Block {
-  std::vector<Piece> pieces;
+  std::string_view type;
+  std::string_view values;  // a letter for each: whole numbers, reals, texts and links; capitals for lists
   int lists = 0;
 };
-const std::unordered_map<std::string_view, Block> kBlocks{
-    {"BrpLocation", {{Wholes}, 2}},
-    {"CATIAReleaseBloc", {{Whole, Whole}}},
-    {"CATTPSAnnotData", {{Whole, Real, Whole, Whole}, 1}},
-    {"CATTPSCATIAReleaseData", {{Whole, Whole}}},
-    {"CATTPSDimVisuData", {{}, 1}},
-    {"CATTPSFeaturesData", {{}, 1}},
-    {"CATTPSSetData", {{Whole, Whole, Whole, Whole, Whole, Whole, Link}, 1}},
-    {"CATTPSSetViewData", {{}, 1}},
-    {"CATTPSTTRSData", {{}, 1}},
-    {"CATTPSTextData", {{Whole, Text}}},
-    {"CATTPSViewData", {{}, 1}},
-    {"RGEBlocMath", {{Whole, Whole, Reals}}},
-    {"RGEComponent", {{}, 1}},
-    {"RGEInteger", {{Whole, Whole, Whole}}},
-    {"RGESpecObject", {{}, 1}},
-};
+constexpr Block kBlocks[] = {
+    {"BrpLocation", "W", 2},          {"CATIAReleaseBloc", "ww"},   {"CATTPSAnnotData", "wrww", 1},
+    {"CATTPSCATIAReleaseData", "ww"}, {"CATTPSDimVisuData", "", 1}, {"CATTPSFeaturesData", "", 1},
+    {"CATTPSSetData", "wwwwwwl", 1},  {"CATTPSSetViewData", "", 1}, {"CATTPSTTRSData", "", 1},
+    {"CATTPSTextData", "wt"},         {"CATTPSViewData", "", 1},    {"RGEBlocMath", "wwR"},
+    {"RGEComponent", "", 1},          {"RGEInteger", "www"},        {"RGESpecObject", "", 1}};
 
-void Pass(Piece piece, ObjectInput& in) {
-  switch (piece) {
-    case Whole:
-      in.Whole();
+void ReadValue(char kind, ObjectInput& in, Property& property) {
+  switch (kind) {
+    case 'w':
+      property.numbers.push_back(in.Whole());
       break;
-    case Wholes:
-      for (uint32_t left = in.Whole(); left > 0; --left) in.Whole();
+    case 'r':
+      property.numbers.push_back(in.Number());
       break;
-    case Real:
-      in.Number();
+    case 'W':
+      for (uint32_t left = in.Whole(); left > 0; --left) ReadValue('w', in, property);
       break;
-    case Reals:
-      for (uint32_t left = in.Whole(); left > 0; --left) in.Number();
+    case 'R':
+      for (uint32_t left = in.Whole(); left > 0; --left) ReadValue('r', in, property);
       break;
-    case Text:
-      in.Text();
+    case 't':
+      property.text = in.Text();
       break;
-    case Link:
+    default:
       in.ReadLink();
   }
 }
@@ -56,37 +44,42 @@ void Pass(Piece piece, ObjectInput& in) {
 // Where others use it.
 void PassUses(ObjectInput& in) {
   enum Flags : uint32_t { HasPlace = 0x400, HasLists = 0x800 };
+  const auto pass = [&](uint32_t count) {
+    for (; count > 0; --count) in.Whole();
+  };
   const uint32_t flags = in.Whole();
   if (flags & HasLists) {
     in.Whole();
     for (uint32_t left = in.Whole(); left > 0; --left) {
       in.Whole();
-      Pass(Wholes, in);
+      pass(in.Whole());
     }
-    for (int i = 0; i < 2; ++i) in.Whole();
+    pass(2);
   } else if (flags & HasPlace) {
-    for (int i = 0; i < 3; ++i) in.Whole();
+    pass(3);
   }
 }
 
 }  // namespace
 
-int PassBlocks(ObjectInput& in) {
-  int lists = 0;
+BlockLists ReadBlocks(ObjectInput& in, Object& object) {
+  BlockLists lists;
   for (int i = 0; i < 2; ++i) in.Whole();
   for (uint32_t left = in.Whole(); left > 0; --left) {
-    in.Text();
-    const auto block = kBlocks.find(in.Text());
-    if (block == kBlocks.end()) throw Unreadable{"an object of unknown form"};
-    for (const Piece piece : block->second.pieces) Pass(piece, in);
-    lists += block->second.lists;
+    Property property;
+    property.name = in.Text();
+    const auto* const block = std::ranges::find(kBlocks, in.Text(), &Block::type);
+    if (block == std::end(kBlocks)) throw Unreadable{"an object of unknown form"};
+    for (const char kind : block->values) ReadValue(kind, in, property);
+    lists.insert(lists.end(), block->lists, object.properties.size());
+    object.properties.push_back(std::move(property));
     PassUses(in);
   }
   in.Whole();
   return lists;
 }
 
-void ReadRelationsOfBlocks(ObjectInput& in, int lists, Object& object) {
+void ReadRelationsOfBlocks(ObjectInput& in, const BlockLists& lists, Object& object) {
   constexpr uint8_t kIsInList = 0xFD;  // of its prototype
   if (in.Passes(kIsInList)) {
     in.Whole();
@@ -94,12 +87,9 @@ void ReadRelationsOfBlocks(ObjectInput& in, int lists, Object& object) {
   }
   in.Whole();
   object.father = in.Whole();
-  for (; lists > 0; --lists) {
+  for (const size_t property : lists) {
     in.Whole();
-    for (uint32_t left = in.Whole(); left > 0; --left) {
-      if (in.IsLinkNext()) in.ReadLink();
-      in.Whole();
-    }
+    for (uint32_t left = in.Whole(); left > 0; --left) ReadReference(in, object.properties[property]);
   }
 }
 

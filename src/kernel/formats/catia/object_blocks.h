@@ -1,4 +1,5 @@
-// Objects of a kind older than CATIA's features, as faces that these begin on and annotations.
+// Objects of a kind older than CATIA's features, as faces that these begin on and annotations. Instead of properties they
+// have blocks, which become properties here.
 #pragma once
 
 #include "kernel/formats/catia/object_input.h"
@@ -6,8 +7,9 @@
 
 namespace kvn::kernel::catia {
 
-// How many lists of other objects they have. All throws Unreadable.
-int PassBlocks(ObjectInput& in);
-void ReadRelationsOfBlocks(ObjectInput& in, int lists, Object& object);
+// The properties to which its lists belong, which come with its relations. All throws Unreadable.
+using BlockLists = std::vector<size_t>;
+BlockLists ReadBlocks(ObjectInput& in, Object& object);
+void ReadRelationsOfBlocks(ObjectInput& in, const BlockLists& lists, Object& object);
 
 }  // namespace kvn::kernel::catia

@@ -11,10 +11,12 @@ constexpr uint8_t kNone = 0xFE, kLink = 0xE5;
 constexpr uint8_t kOfAnother = 0xFD;  // a property of another object, by that and its name
 constexpr uint8_t kIsList = 0x20;
 
+}  // namespace
+
 void ReadReference(ObjectInput& in, Property& property) {
   if (in.IsLinkNext()) {
-    in.ReadLink();
-    in.Whole();
+    const uint32_t object = in.ReadLink().object;
+    if (in.Whole() == 0) property.elsewhere.push_back(object);  // else of another document
   } else if (in.Passes(kOfAnother)) {
     in.Whole();
     in.Text();
@@ -22,6 +24,8 @@ void ReadReference(ObjectInput& in, Property& property) {
     property.objects.push_back(in.Whole());
   }
 }
+
+namespace {
 
 void ReadValue(ObjectInput& in, Property& property) {
   constexpr uint8_t kInCatalog = 0xE8;

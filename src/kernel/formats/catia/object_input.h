@@ -43,6 +43,7 @@ class ObjectInput {
 
 // Pieces of an object, as they follow each other.
 Property ReadProperty(ObjectInput& in);
+void ReadReference(ObjectInput& in, Property& property);
 Setting ReadSetting(ObjectInput& in);
 void ReadPrototype(ObjectInput& in, Object& object);
 void ReadReferences(ObjectInput& in, bool have_times, Object& object);  // by the names of its properties

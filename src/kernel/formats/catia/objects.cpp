@@ -128,7 +128,7 @@ class RecordReader {
       object.catalog = head.Whole();
       catalogs_.emplace(catalogs_.size() + 1, object.catalog);
     } else if (head.Passes(kKindOfOthers)) {
-      object.catalog = catalogs_[head.Whole()];
+      object.catalog = CatalogOf(head.Whole());
     }
     ObjectInput in(relations, texts_);
     ReadOlderRelations(in, object);
@@ -143,8 +143,13 @@ class RecordReader {
     object.number = head.NumberOfObject();
     if (const auto kind = ReadRelations(relations, object)) {
       if (const uint32_t catalog = ReadCatalog(head, has_father, object)) catalogs_.emplace(*kind, catalog);
-      object.catalog = catalogs_[*kind];
+      object.catalog = CatalogOf(*kind);
     }
+  }
+
+  uint32_t CatalogOf(uint32_t kind) const {
+    const auto known = catalogs_.find(kind);
+    return known == catalogs_.end() ? 0 : known->second;
   }
 
   // The number of its kind, where it has no prototype.

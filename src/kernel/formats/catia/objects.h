@@ -17,8 +17,9 @@ struct Property {
   std::string_view name;
   std::string_view text;  // the first, where there are several
   std::vector<double> numbers;
-  std::vector<uint32_t> objects;  // others of the container
-  ValueKind kind{};               // of the values
+  std::vector<uint32_t> objects;    // others of the container
+  std::vector<uint32_t> elsewhere;  // objects of the document's other containers
+  ValueKind kind{};                 // of the values
   bool is_list = false;
 };
 

@@ -24,7 +24,7 @@ class OlderReader {
       in_.Pass(3);
       in_.Text();
       in_.Pass(3);
-      for (size_t i = 1; i < objects_.size(); ++i) ReadRelations(objects_[i]);
+      for (size_t i = 1; i < objects_.size(); ++i) ReadRelations(i);
       for (Object& object : objects_) ReadLooks(in_, false, object);
     } catch (const Unreadable&) {
       if (!keeps_pieces) throw;
@@ -41,7 +41,7 @@ class OlderReader {
     if (lead == kHasBlocks) {
       in_.Text();
       object.number = in_.NumberOfObject();
-      lists_of_blocks_.emplace(object.number, PassBlocks(in_));
+      lists_of_blocks_.emplace(objects_.size(), ReadBlocks(in_, object));
       objects_.push_back(std::move(object));
       return;
     }
@@ -66,8 +66,9 @@ class OlderReader {
     objects_.push_back(std::move(object));
   }
 
-  void ReadRelations(Object& object) {
-    if (const auto lists = lists_of_blocks_.find(object.number); lists != lists_of_blocks_.end()) {
+  void ReadRelations(size_t place) {
+    Object& object = objects_[place];
+    if (const auto lists = lists_of_blocks_.find(place); lists != lists_of_blocks_.end()) {
       ReadRelationsOfBlocks(in_, lists->second, object);
       return;
     }
@@ -79,7 +80,7 @@ class OlderReader {
   std::vector<std::string_view> texts_;
   ObjectInput in_;
   std::vector<Object> objects_;
-  std::unordered_map<uint32_t, int> lists_of_blocks_;  // by the numbers of their objects
+  std::unordered_map<size_t, BlockLists> lists_of_blocks_;  // by the places of their objects
   bool tells_release_ = false;  // some files of release 16, which have a byte more for each object
 };
 

@@ -2,12 +2,12 @@
 #include <iterator>
 
 #include "base/report.h"
+#include "kernel/formats/catia/annotations.h"
 #include "kernel/formats/catia/catia.h"
 #include "kernel/formats/catia/displayed_materials.h"
 #include "kernel/formats/catia/exact_bodies.h"
 #include "kernel/formats/catia/features.h"
 #include "kernel/formats/catia/file.h"
-#include "kernel/formats/catia/notes.h"
 #include "kernel/formats/catia/products.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/model_file.h"
@@ -31,6 +31,7 @@ class Reader {
     root->set_name(source_.Title());
     model_.roots = {root};
     if (!ReadProduct(file_, source_, options_, model_, *root)) AddBodies(*root);
+    else if (options_.read_pmi) root->annotations = ReadAnnotations(file_, {}, {}, options_.pmi);
   }
 
  private:
@@ -41,7 +42,7 @@ class Reader {
     const Features features(file_);
     std::ranges::move(features.Parameters(), std::back_inserter(root.EditAttributes()));
     if (options_.WantsBodies()) part->items = ItemsOf(features);
-    if (options_.read_pmi) part->annotations = ReadNotes(file_, options_.pmi);
+    if (options_.read_pmi) part->annotations = ReadAnnotations(file_, features.objects(), part->items, options_.pmi);
     if (PhysicalMaterialValues material{MaterialOf(file_)}; !material.name.empty())
       SetPhysicalMaterial(*part, material);
     root.part = std::move(part);

@@ -1,20 +1,18 @@
 #include "kernel/formats/creo/annotations.h"
 
-#include <BRep_Tool.hxx>
-#include <Geom_Plane.hxx>
 #include <algorithm>
-#include <optional>
+#include <array>
 
+#include "base/report.h"
 #include "base/text.h"
 #include "kernel/bodies/unreadable.h"
-#include "kernel/fonts/text_shape.h"
 #include "kernel/formats/creo/data.h"
+#include "kernel/formats/creo/saved_views.h"
+#include "kernel/formats/shared/annotation_sketch.h"
 #include "kernel/formats/shared/losses.h"
+#include "kernel/formats/shared/tolerance_frame.h"
 #include "kernel/formats/shared/topology_links.h"
 #include "kernel/graphics/tables.h"
-#include "kernel/markup/text.h"
-#include "kernel/model/part_definition.h"
-#include "kernel/tessellation/markup_stream.h"
 
 namespace kvn::kernel::creo {
 namespace {
@@ -24,28 +22,19 @@ namespace {
 // Letters between these marks stand for the signs of drawings.
 constexpr char kSignsBegin = 1, kSignsEnd = 2;
 
-std::string_view SignFor(char letter) {
-  switch (letter) {
-    case 'n':
-      return "⌀";
-    case 'v':
-      return "⌴";
-    case 'w':
-      return "⌵";
-    case 'x':
-      return "↧";
-    default:
-      throw Unreadable{"a sign that nobody knows"};
-  }
-}
-
 std::string WithSigns(const std::string& text) {
   std::string result;
   bool is_sign = false;
   for (const char c : text) {
-    if (c == kSignsBegin || c == kSignsEnd) is_sign = c == kSignsBegin;
-    else if (is_sign) result += SignFor(c);
-    else result += c;
+    if (c == kSignsBegin || c == kSignsEnd) {
+      is_sign = c == kSignsBegin;
+    } else if (is_sign) {
+      const std::string_view sign = ToleranceSignAt(c);
+      if (sign.empty()) throw Unreadable{"a sign that nobody knows"};
+      result += sign;
+    } else {
+      result += c;
+    }
   }
   return result;
 }
@@ -72,8 +61,8 @@ std::vector<std::string> LinesOf(const Field& note) {
 
 // --- places
 
-// Places count in shares of the box that is shown.
-Vec3 PlaceIn(const Box& box, const Field& place) {
+// They count in shares of the room that is shown.
+Vec3 PlaceIn(const Box& room, const Field& place) {
   constexpr int kFirstShare = 53;
   std::array<std::optional<double>, 3> shares;
   for (const Field offset : place["att_offsets"]) {
@@ -81,78 +70,104 @@ Vec3 PlaceIn(const Box& box, const Field& place) {
     if (axis >= 0 && axis < 3) shares[axis] = offset.Number("offset");
   }
   if (!shares[0] || !shares[1] || !shares[2]) throw Unreadable{"it stands on the screen"};
-  const Vec3 size = box.max - box.min;
-  return box.min + Vec3{size.x * *shares[0], size.y * *shares[1], size.z * *shares[2]};
+  const Vec3 size = room.max - room.min;
+  return room.min + Vec3{size.x * *shares[0], size.y * *shares[1], size.z * *shares[2]};
 }
 
-int EdgeOf(const Field& leaders) {
+void ReadLeaders(const Field& leaders, Note& note) {
   constexpr int kOnEdge = 41;
-  for (const Field path : leaders["ldr_paths"])
-    if (const Field end = path["end_att"]; end && end.Whole("type", 0) == kOnEdge) return end.Whole("attach_id", 0);
-  return 0;
+  for (const Field path : leaders["ldr_paths"]) {
+    const Field end = path["end_att"];
+    if (!end) continue;
+    const bool is_on_edge = end.Whole("type", 0) == kOnEdge;
+    if (is_on_edge && !note.edge) note.edge = end.Whole("attach_id", 0);
+    else note.has_unknown_leader = true;
+  }
 }
 
-Box ShownBox(const Sections& sections) {
-  const Data basics(sections.Content("BasicData"), sections.allowance());
-  const std::span<const double> box = basics["Sld_BasicData"]["disp_outl_info"].Numbers("disp_outline", 6);
-  return {{box[0], box[1], box[2]}, {box[3], box[4], box[5]}};
-}
+// --- what becomes of them
 
-Placement LastPose(const Sections& sections) {
-  const Data view(sections.Content("ModelView#0"), sections.allowance());
-  const std::span<const double> m = view["View"].Numbers("orient", 16);
-  return {{}, Normalized(Vec3{m[0], m[4], m[8]}), Normalized(Vec3{m[1], m[5], m[9]})};
-}
-
-// --- drawing
-
-class Drawer {
+class Maker {
  public:
-  Drawer(const Notes& notes, const PartBodies& bodies) : notes_(notes), bodies_(bodies) {}
+  Maker(const Notes& notes, const PartBodies& bodies, const PmiOptions& options)
+      : notes_(notes), bodies_(bodies), options_(options) {}
 
-  Ref<TessellationMarkup> Draw(const Note& note) const {
-    constexpr double kSpacing = 1.6;
-    static const fonts::Font kFont;
-    auto drawing = Make<TessellationMarkup>();
-    MarkupWriter writer(*drawing);
-    writer.SetColor(Tables().AddColor({}));
-    bool is_left = false;  // texts go away from what they are about
-    if (const auto edge = bodies_.edges.find(note.edge); edge != bodies_.edges.end()) {
-      const gp_Pnt& start = edge->second.start;
-      const Vec3 end{start.X(), start.Y(), start.Z()};
-      writer.AddShape(Drawing::Polyline, std::array{note.place, end});
-      is_left = Dot(end - note.place, notes_.seen.x) > 0;
-    }
-    writer.SetFont(KeyOf(kFont));
-    const Vec3 across = notes_.seen.x * notes_.height, up = notes_.seen.y * notes_.height;
-    double line_up = -0.5;
-    for (const std::string& line : note.lines) {
-      const double width = line.empty() ? 0 : fonts::WidthOf(line, kFont);
-      const Vec3 start = note.place + across * (is_left ? -width - 0.5 : 0.5) + up * line_up;
-      if (width > 0) writer.AddTextAt(line, width, start, across, up);
-      line_up -= kSpacing;
-    }
-    return drawing;
+  MarkupSubjects Make(const Note& note) {
+    lost_leaders_ += note.has_unknown_leader || (note.edge && !EdgeOf(note));
+    return {note.place ? Drawn(note) : Written(note), SubjectsOf(note)};
   }
 
-  // Of the two faces beside the edge of a hole, the flat one is that which it is in.
-  std::vector<TopoDS_Face> FacesFor(const Note& note) const {
+  int lost_leaders() const { return lost_leaders_; }
+
+ private:
+  const MarkedEdge* EdgeOf(const Note& note) const {
     const auto edge = bodies_.edges.find(note.edge);
-    if (edge == bodies_.edges.end()) return {};
+    return edge == bodies_.edges.end() ? nullptr : &edge->second;
+  }
+
+  std::vector<TopoDS_Face> FacesOf(std::span<const int> numbers) const {
     std::vector<TopoDS_Face> faces;
-    for (const int number : edge->second.faces)
+    for (const int number : numbers)
       if (const auto made = bodies_.faces.find(number); made != bodies_.faces.end())
-        for (const TopoDS_Face& face : made->second)
-          if (const auto surface = BRep_Tool::Surface(face);
-              !surface.IsNull() && !surface->IsKind(STANDARD_TYPE(Geom_Plane)))
-            faces.push_back(face);
+        faces.insert(faces.end(), made->second.begin(), made->second.end());
     return faces;
   }
 
- private:
+  std::vector<TopoDS_Shape> SubjectsOf(const Note& note) const {
+    std::vector<TopoDS_Shape> subjects;
+    if (const MarkedEdge* const edge = EdgeOf(note)) {
+      const gp_Pnt& point = edge->inside;
+      const TopoDS_Shape shape = PiecesInSpace(FacesOf(edge->faces)).At({point.X(), point.Y(), point.Z()});
+      if (!shape.IsNull()) subjects.push_back(shape);
+    }
+    const auto feature = bodies_.features.find(note.owner.number);
+    if (note.owner.type == ElementType::Feature && feature != bodies_.features.end())
+      for (const TopoDS_Face& face : FacesOf(feature->second)) subjects.push_back(face);
+    return subjects;
+  }
+
+  Ref<Markup> Drawn(const Note& note) const {
+    constexpr double kBeside = 0.5;  // the end of the leader, in the height of letters
+    const Placement plane{*note.place, notes_.seen.x, notes_.seen.y};
+    AnnotationSketch sketch{.name = note.name, .plane = plane};
+    bool is_left = false;  // texts go away from what they are about
+    if (const MarkedEdge* const edge = EdgeOf(note)) {
+      const Vec3 end{edge->start.X(), edge->start.Y(), edge->start.Z()};
+      sketch.AddLeader({plane.origin, end}, notes_.height);
+      is_left = Dot(end - plane.origin, plane.x) > 0;
+    }
+    const double beside = (is_left ? -kBeside : kBeside) * notes_.height;
+    sketch.AddLines(note.lines, {plane.origin + plane.x * beside + plane.y * (notes_.height / 2), plane.x, plane.y},
+                    notes_.height, {is_left ? 1. : 0., 1});
+    return MakeMarkup(sketch, options_);
+  }
+
+  static Ref<Markup> Written(const Note& note) {
+    std::vector<std::vector<std::string>> lines;
+    for (const std::string& line : note.lines) lines.push_back({line});
+    const Ref<Markup> markup = MeaningOf(AnnotationKind::Note, lines);
+    markup->set_name(note.name);
+    return markup;
+  }
+
   const Notes& notes_;
   const PartBodies& bodies_;
+  const PmiOptions& options_;
+  int lost_leaders_ = 0;
 };
+
+// A layer has all that designers show in space. They may show notes and dimensions of features, tolerances and datums.
+size_t CountShown(const Sections& sections) {
+  const Data display(sections.Content("DispCntrl"), sections.allowance());
+  size_t count = 0;
+  for (const Field layer : display["Sld_DispCntrl"]["layer_array"]) {
+    if (layer["weird_wline_ptr"].Text("weird_wline") != ".SHOWN_ANNOTATIONS") continue;
+    for (const Field path : layer["layer_compiled"]["item_data"])
+      for (const Field kind : path["item_data"])
+        for (const Field item : kind["id_data"]) count += bool(item);
+  }
+  return count;
+}
 
 }  // namespace
 
@@ -164,61 +179,62 @@ std::unordered_set<int> Notes::Edges() const {
 }
 
 Notes ReadNotes(const Sections& sections) {
+  constexpr int kTurnsToViewer = -2;
   Notes notes;
   Losses losses;
+  int in_planes = 0;
   losses.Try([&] {
     const Data data(sections.Content("Notes"), sections.allowance());
-    std::optional<Box> box;
-    for (const Field note : data["Sld_Notes"]["notes"]) {
-      const Field leaders = note["note_ldr"], place = leaders["note_att"];
-      if (!place) continue;  // it is shown in lists only
+    std::optional<Box> room;
+    for (const Field field : data["Sld_Notes"]["notes"]) {
+      if (!field) continue;
       losses.Try([&] {
-        if (!box) box = ShownBox(sections);
-        const Field model = note["p_sld_info2"];
-        Note read{ToUtf8(note["dtl_named_item"].Text("name")),
-                  LinesOf(note),
-                  PlaceIn(*box, place),
-                  EdgeOf(leaders),
-                  {ElementType(model.Whole("owner_type", 0)), model.Whole("owner_id", 0)}};
-        if (!read.lines.empty()) notes.all.push_back(std::move(read));
+        const Field leaders = field["note_ldr"], place = leaders["note_att"], model = field["p_sld_info2"];
+        Note note{.name = ToUtf8(field["dtl_named_item"].Text("name")),
+                  .lines = LinesOf(field),
+                  .place = {},
+                  .owner = {ElementType(model.Whole("owner_type", 0)), model.Whole("owner_id", 0)}};
+        if (place) {
+          if (!room) room = ShownRoom(sections);
+          note.place = PlaceIn(*room, place);
+          ReadLeaders(leaders, note);
+          in_planes += model.Whole("annot_plane_id", kTurnsToViewer) != kTurnsToViewer;
+        }
+        if (!note.lines.empty()) notes.all.push_back(std::move(note));
       });
     }
-    if (notes.all.empty()) return;
+    if (!room) return;
     constexpr double kLettersInDiagonal = 90;  // the file leaves their size to the system
-    notes.height = box->Diagonal() / kLettersInDiagonal;
+    notes.height = room->Diagonal() / kLettersInDiagonal;
     notes.seen = LastPose(sections);
   });
   losses.ReportAs("Notes");
+  if (in_planes > 0)
+    Report(Severity::Warning, "Notes in planes, which turn to the viewer instead: " + std::to_string(in_planes));
+  losses.Try([&] {
+    if (CountShown(sections) > notes.all.size())
+      Report(Severity::Warning, "Dimensions, tolerances and datums that are shown in space are left out");
+  });
   return notes;
 }
 
-void AddNotes(const Notes& notes, const PartBodies& bodies, const Elements& elements, PartDefinition& part) {
-  if (notes.all.empty()) return;
-  const Drawer drawer(notes, bodies);
-  Look hidden;
-  hidden.hidden = true;
-  PieceFinder pieces;
-  for (const Note& note : notes.all)
-    for (const TopoDS_Face& face : drawer.FacesFor(note)) pieces.Want(face);
-  for (const auto& item : part.items)
-    if (auto* const body = As<BrepModel>(item.get())) pieces.Search(*body);
+std::vector<Ref<AnnotationEntity>> AnnotationsFrom(const Notes& notes, const PartBodies& bodies,
+                                                   const std::vector<Ref<RepresentationItem>>& items,
+                                                   const Elements& elements, const PmiOptions& options, Quota& nodes) {
+  std::vector<Ref<AnnotationEntity>> annotations;
+  if (notes.all.empty()) return annotations;
+  Maker maker(notes, bodies, options);
+  std::vector<MarkupSubjects> markups;
   for (const Note& note : notes.all) {
-    auto markup = Make<TextMarkup>();
-    markup->set_name(note.name);
-    markup->texts = note.lines;
-    markup->reading = notes.seen;
-    markup->reading->origin = note.place;
-    markup->tessellation = drawer.Draw(note);
-    for (const TopoDS_Face& face : drawer.FacesFor(note)) {
-      auto link = Make<MarkupLinkedItem>();
-      if (pieces.SetTarget(face, *link)) markup->linked_items.push_back(link);
-    }
-    auto item = Make<AnnotationItem>();
-    item->markup = Ref<Markup>(markup.get());
-    item->set_name(note.name);
-    if (elements.hidden.contains(note.owner)) ApplyLook(*item, hidden);
-    part.annotations.push_back(item);
+    const Ref<Markup>& markup = markups.emplace_back(maker.Make(note)).markup;
+    if (elements.hidden.contains(note.owner)) SetShow(*markup, false);
+    annotations.emplace_back(AnnotationFor(markup));
+    nodes.Take(1 + markups.back().shapes.size());
   }
+  LinkToSubjects(markups, items);
+  if (maker.lost_leaders() > 0)
+    Report(Severity::Warning, "Leaders of notes whose end isn't known: " + std::to_string(maker.lost_leaders()));
+  return annotations;
 }
 
 }  // namespace kvn::kernel::creo

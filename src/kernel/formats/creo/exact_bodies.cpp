@@ -35,6 +35,7 @@ class Bodies {
       if (!face.surface && !surfaces_.contains(face.number)) inexact_.Try([&] { AddHiddenSurface(face); });
     MakeEdges();
     if (!marked_edges.empty()) MarkEdges(marked_edges);
+    NoteFeatures();
     std::map<std::pair<bool, int>, std::vector<const ExactFace*>> bodies;
     for (const ExactFace& face : topology_.faces) bodies[{!face.is_solid, face.body}].push_back(&face);
     for (const auto& entry : bodies) losses_.Try([&] { AddBody(entry.second, !entry.first.first); });
@@ -119,13 +120,23 @@ class Bodies {
 
   void MarkEdges(const std::unordered_set<int>& marked) {
     for (const ExactEdge& edge : topology_.edges) {
-      if (!marked.contains(edge.number) || edge.points.empty()) continue;
+      if (!marked.contains(edge.number) || edge.points.size() < 2) continue;
       const int side = SurfaceAt(edge.faces[0]) ? 0 : 1;
       const ExactSurface* const surface = SurfaceAt(edge.faces[side]);
       if (!surface) continue;
-      const gp_Pnt2d& start = edge.points[0].uv[side];
-      made_.edges.try_emplace(edge.number,
-                              MarkedEdge{surface->At(start.X(), start.Y()), {edge.faces[0], edge.faces[1]}});
+      const auto at = [&](const gp_XY& uv) { return surface->At(uv.X(), uv.Y()); };
+      const gp_XY first = edge.points[0].uv[side].XY(), next = edge.points[1].uv[side].XY();
+      const bool is_straight = edge.points.size() == 2;
+      made_.edges.try_emplace(
+          edge.number,
+          MarkedEdge{at(first), at(is_straight ? (first + next) / 2 : next), {edge.faces[0], edge.faces[1]}});
+    }
+  }
+
+  void NoteFeatures() {
+    for (const ExactFace& face : topology_.faces) {
+      std::vector<int>& made = made_.features[face.feature];
+      if (made.empty() || made.back() != face.number) made.push_back(face.number);
     }
   }
 

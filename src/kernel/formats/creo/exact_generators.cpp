@@ -88,6 +88,21 @@ Generator CurveOf(const Field& curve) {
   throw Unreadable{"curve of kind " + std::string(kind)};
 }
 
+// Faces reach a little beyond the ends of a spline, where it goes on as its last pieces do. Of one that is far shorter
+// than that, the digits of the file tell nothing there.
+void DropTinyEnds(std::vector<double>& parameters, std::vector<gp_XYZ>& points, std::vector<gp_XYZ>& slopes) {
+  if (points.size() != parameters.size() || (!slopes.empty() && slopes.size() != points.size())) return;
+  const double first = parameters.front(), last = parameters.back(), least = 1e-4 * std::abs(last - first);
+  size_t begin = 1, end = parameters.size() - 1;  // of what stays between the ends
+  while (begin < end && std::abs(parameters[begin] - first) < least) ++begin;
+  while (begin < end && std::abs(last - parameters[end - 1]) < least) --end;
+  const auto drop = [&](auto& list) {
+    list.erase(list.begin() + end, list.end() - 1), list.erase(list.begin() + 1, list.begin() + begin);
+  };
+  drop(parameters), drop(points);
+  if (!slopes.empty()) drop(slopes);
+}
+
 }  // namespace
 
 void Generator::Evaluate(double at, gp_XYZ& value, gp_XYZ& slope) const {
@@ -97,20 +112,6 @@ void Generator::Evaluate(double at, gp_XYZ& value, gp_XYZ& slope) const {
   gp_Vec v;
   curve->D1(start + rate * at, p, v);
   value = p.XYZ(), slope = v.XYZ() * rate;
-}
-
-// Faces reach a little beyond the ends of a spline, where it goes on as its last pieces do. Of one that is far shorter
-// than that, the digits of the file tell nothing there.
-static void DropTinyEnds(std::vector<double>& parameters, std::vector<gp_XYZ>& points, std::vector<gp_XYZ>& slopes) {
-  if (points.size() != parameters.size() || (!slopes.empty() && slopes.size() != points.size())) return;
-  const double least = 1e-4 * std::abs(parameters.back() - parameters.front());
-  const auto drop = [&](size_t i) {
-    parameters.erase(parameters.begin() + i), points.erase(points.begin() + i);
-    if (!slopes.empty()) slopes.erase(slopes.begin() + i);
-  };
-  while (parameters.size() > 2 && std::abs(parameters[1] - parameters[0]) < least) drop(1);
-  while (parameters.size() > 2 && std::abs(parameters.back() - parameters[parameters.size() - 2]) < least)
-    drop(parameters.size() - 2);
 }
 
 Handle(Geom_BSplineCurve) CubicsOf(const Field& spline) {

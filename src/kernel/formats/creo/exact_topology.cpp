@@ -105,7 +105,8 @@ class Reader {
     std::vector<Field> contours = record.All("next_cntr_ptr");
     contours.insert(contours.begin(), record["frst_cntr_ptr"]);
     ExactFace face;
-    face.number = record.Whole("geom_id"), face.surface = record["srf_prim_ptr"];
+    face.number = record.Whole("geom_id"), face.feature = record.Whole("feat_id", 0);
+    face.surface = record["srf_prim_ptr"];
     face.follows_normal = record.Whole("orient") > 0;
     face.body = state.Whole("list_id", 0), face.is_solid = owner != ElementType::Quilt;
     for (const Field contour : contours)

@@ -24,8 +24,9 @@ struct ExactBorder {
 
 struct ExactFace {
   int number = 0;
-  Field surface;  // none where the file leaves it to the edges
-  Domain part;    // of the surface's parameters
+  int feature = 0;  // that has made it
+  Field surface;    // none where the file leaves it to the edges
+  Domain part;      // of the surface's parameters
   bool follows_normal = true;
   std::vector<ExactBorder> borders;  // the outer one first
   int body = 0;

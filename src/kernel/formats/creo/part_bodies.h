@@ -17,14 +17,15 @@ struct PartBody {
 };
 
 struct MarkedEdge {
-  gp_Pnt start;
-  int faces[2];  // by number
+  gp_Pnt start, inside;  // the latter is no end
+  int faces[2];          // by number
 };
 
 struct PartBodies {
   TopoDS_Compound all;                                      // solids, and shells of surfaces that are none
   std::unordered_map<int, std::vector<TopoDS_Face>> faces;  // by the number of their surface
   std::vector<PartBody> bodies;                             // of what is in all
+  std::unordered_map<int, std::vector<int>> features;       // the numbers of surfaces that they have made
   std::unordered_map<int, MarkedEdge> edges;                // those that somebody asked for, by number
 };
 

@@ -8,8 +8,9 @@
 #include "kernel/formats/creo/exact_bodies.h"
 #include "kernel/formats/creo/looks.h"
 #include "kernel/formats/creo/neutral.h"
-#include "kernel/formats/creo/notes.h"
 #include "kernel/formats/creo/properties.h"
+#include "kernel/formats/creo/saved_views.h"
+#include "kernel/formats/creo/shape_notes.h"
 #include "kernel/formats/shared/losses.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
@@ -92,6 +93,11 @@ class Reader {
     ProductStructure structure = ReadComponents(sections_, Assembly(), looks, source_, options_);
     structure.unit = model_.unit;
     FillOccurrence(std::move(structure), source_, options_, model_, root);
+    if (options_.read_pmi) {
+      root.annotations =
+          AnnotationsFrom(ReadNotes(sections_), {}, {}, ReadElements(Summary()), options_.pmi, source_.budget().nodes);
+      root.views = ReadSavedViews(sections_, root.annotations);
+    }
     if (!looks.within.empty()) model_.when_complete = [&root, looks = std::move(looks)] { PaintWithin(root, looks); };
   }
 
@@ -118,14 +124,16 @@ class Reader {
     part->needs_box = true;
     if (options_.WantsBodies()) {
       const Notes notes = options_.read_pmi ? ReadNotes(sections_) : Notes();
-      source_.budget().nodes.Take(notes.all.size());
       const PartBodies bodies =
           sections_.IsEncrypted("VisibGeom") ? Displayed() : ReadBodies(sections_, model_.unit, notes.Edges());
       const Looks looks = ReadLooks();
       if (bodies.faces.empty() && !looks.of.empty()) Report(Severity::Warning, "Colours of single faces are left out");
       const Elements elements = ReadElements(Summary());
       AddItems(bodies.all, NotesOn(bodies, looks, elements), *part);
-      AddNotes(notes, bodies, elements, *part);
+      if (options_.read_pmi) {
+        part->annotations = AnnotationsFrom(notes, bodies, part->items, elements, options_.pmi, source_.budget().nodes);
+        part->views = ReadSavedViews(sections_, part->annotations);
+      }
       if (looks.whole) ApplyLook(*part, *looks.whole);
     }
     if (source_.Head().starts_with("#UGC:2 PART/HARNESS")) Report(Severity::Warning, "Cables aren't read");

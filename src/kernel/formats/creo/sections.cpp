@@ -176,15 +176,25 @@ bool Sections::IsEncrypted(std::string_view name) const {
   return entry && entry->is_encrypted;
 }
 
+std::vector<const Sections::Entry*> Sections::All(std::string_view name) const {
+  std::vector<const Entry*> all;
+  for (const Entry& entry : entries_)
+    if (entry.name.starts_with(name)) all.push_back(&entry);
+  return all;
+}
+
 std::string Sections::Content(std::string_view name) const {
   const Entry* const entry = Find(name);
-  if (!entry) return {};
-  if (entry->is_encrypted) throw Unreadable{"it is encrypted"};
-  if (!entry->content.starts_with(kPacked) || entry->content.size() < 3) return std::string(entry->content);
-  const size_t most = entry->unpacked_size ? std::min(entry->unpacked_size, allowance_.left()) : allowance_.left();
-  std::string content = Unpacked(entry->content, most);
+  return entry ? Content(*entry) : std::string();
+}
+
+std::string Sections::Content(const Entry& entry) const {
+  if (entry.is_encrypted) throw Unreadable{"it is encrypted"};
+  if (!entry.content.starts_with(kPacked) || entry.content.size() < 3) return std::string(entry.content);
+  const size_t most = entry.unpacked_size ? std::min(entry.unpacked_size, allowance_.left()) : allowance_.left();
+  std::string content = Unpacked(entry.content, most);
   allowance_.Take(content.size());
-  if (entry->unpacked_size && content.size() != entry->unpacked_size) throw Unreadable{"it is damaged"};
+  if (entry.unpacked_size && content.size() != entry.unpacked_size) throw Unreadable{"it is damaged"};
   return content;
 }
 

@@ -7,6 +7,7 @@
 #include <set>
 
 #include "base/progress.h"
+#include "base/report.h"
 #include "base/text.h"
 #include "kernel/bodies/body_maker.h"
 #include "kernel/formats/dgn/dgn.h"
@@ -73,7 +74,8 @@ class Reader {
   }
 
  private:
-  static constexpr int kMostLevels = 40;  // of cells in cells; deeper ones belong to the last
+  static constexpr int kOtherDrawing = 9;  // that stands in a file of its own
+  static constexpr int kMostLevels = 40;   // of cells in cells; deeper ones belong to the last
 
   void AddComponents(size_t begin, size_t end, Group& group, int depth) {
     for (size_t i = begin; i < end;) {
@@ -144,6 +146,9 @@ class Reader {
       case Type::Solid:
       case Type::SplineSurface:
         return AddShape(BodyOf(file_, at), element, group);
+      case Type::GroupData:
+        others_ += element.level == kOtherDrawing;
+        return;
       case 33:  // dimension
       case 34:  // shared cell, and a place where it stands
       case 35:
@@ -254,6 +259,8 @@ class Reader {
     for (Group& cell : top.groups)
       if (const Ref<ProductOccurrence> node = cell.Finish()) root.AddChild(node.get());
     for (const auto& [type, losses] : losses_) losses.ReportAs("Elements of type " + std::to_string(type));
+    if (others_ > 0)
+      Report(Severity::Warning, "Other drawings that this one shows are left out: " + std::to_string(others_));
   }
 
   const File& file_;
@@ -261,6 +268,7 @@ class Reader {
   SheetMaker sheet_;
   std::map<int, Group> levels_;  // of what is in no cell
   std::set<int> used_levels_;
+  int others_ = 0;
   std::map<int, Losses> losses_;  // by type
 };
 

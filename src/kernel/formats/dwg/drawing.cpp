@@ -49,7 +49,7 @@ class Converter : public Names {
       if (&block == model_ || &block == paper_) continue;
       out_.Begin("BLOCK");
       out_.PutText(2, block.name), out_.PutPoint(10, block.base);
-      if (!block.path.empty()) out_.Put(70, 4), out_.PutText(1, block.path);
+      if (!block.path.empty()) out_.Put(70, block.is_overlay ? 12 : 4), out_.PutText(1, block.path);
       WriteEntities(block.entities, false);
       out_.Begin("ENDBLK");
     }
@@ -81,6 +81,7 @@ class Converter : public Names {
     Vec3 base;
     std::vector<Handle> entities;
     std::string path = {};  // of another drawing
+    bool is_overlay = false;
   };
 
   void Section(std::string_view name) {
@@ -106,7 +107,7 @@ class Converter : public Names {
           names_[handle] = std::move(name);
         }
         if (is_table || kind == Layout || directory_.ClassOf(kind) == "LAYOUT" ||
-            directory_.ClassOf(kind) == "IMAGEDEF")
+            directory_.ClassOf(kind) == "IMAGEDEF" || directory_.ClassOf(kind) == "SPATIAL_FILTER")
           objects_.push_back(std::move(entry));
       });
     for (Block& block : blocks_) {
@@ -120,11 +121,12 @@ class Converter : public Names {
     Bits& data = entry.data;
     const Release release = sections_.release;
     data.Flag(), data.Flag();
-    const bool is_file = data.Few(2) != 0;                     // of another drawing
+    const bool is_attached = data.Flag(), is_overlay = data.Flag();
+    const bool is_file = is_attached || is_overlay;            // another drawing
     const bool is_unloaded = release >= R2000 && data.Flag();  // users do so with what shall not be seen
     const int count = release >= R2004 && !is_file ? data.Long() : 0;
     Block block{entry.handle, std::move(name), data.Point(), {}};
-    if (is_file && !is_unloaded) block.path = entry.ReadText();
+    if (is_file && !is_unloaded) block.path = entry.ReadText(), block.is_overlay = is_overlay;
     entry.ReadHandle();
     const auto start = entry.ReadHandle();
     if (release >= R2004) {
@@ -158,6 +160,7 @@ class Converter : public Names {
     begin("$DWGCODEPAGE"), out_.PutText(3, CodePageOf(sections_.code_page));
     begin("$INSUNITS"), out_.Put(70, variables.unit);
     begin("$LTSCALE"), out_.Put(40, variables.line_scale);
+    begin("$VISRETAIN"), out_.Put(70, variables.decides_layers);
     begin("$TILEMODE"), out_.Put(70, variables.shows_model);
   }
 
@@ -189,7 +192,7 @@ class Converter : public Names {
           flags = values & 1, is_off = values & 2, width = WidthOf(values >> 5 & 31);
         }
         out_.Put(70, flags), out_.Put(370, width);
-        WriteColor(entry.ReadColor(), is_off);
+        out_.PutColor(entry.ReadColor(), is_off);
         entry.ReadHandle();
         if (release >= R2000) entry.ReadHandle();
         if (release >= R2007) entry.ReadHandle();
@@ -237,13 +240,6 @@ class Converter : public Names {
     if (release >= R2000) data.Few(6), data.Short(), data.Short(), data.Short();
     if (release >= R2007) data.Short();
     out_.Put(140, data.Number());
-  }
-
-  void WriteColor(int color, bool is_off = false) {
-    constexpr int kFull = 0x1000000;
-    const int number = color >= kFull ? 7 : color;
-    out_.Put(62, is_off ? -std::max(number, 1) : number);
-    if (color >= kFull) out_.Put(420, color - kFull);
   }
 
   // --- entities
@@ -302,6 +298,7 @@ class Converter : public Names {
       out_.Begin(out_.result.texts.emplace_back(type));
       WriteLook(entry, is_on_paper);
       if (entry.kind == Viewport) out_.Put(69, ++viewports_);  // the first is the paper itself
+      if (!IsRead(type)) WritePictureOf(entry);
       owned = WriteEntity(entry, type, directory_, *this, out_);
     } catch (const Unreadable&) {
       out_.result.groups.resize(before);
@@ -314,6 +311,11 @@ class Converter : public Names {
     out_.Begin("SEQEND");
   }
 
+  void WritePictureOf(const Entry& entry) {
+    const std::string picture = entry.ReadPicture();
+    if (!picture.empty()) out_.Put(160, static_cast<double>(picture.size())), out_.PutBytes(310, picture);
+  }
+
   void WriteLook(const Entry& entry, bool is_on_paper) {
     enum { ByLayer, ByBlock, Continuous, Own };
     constexpr int kByLayer = 256;
@@ -322,7 +324,7 @@ class Converter : public Names {
     if (is_on_paper) out_.Put(67, 1);
     if (entry.is_invisible) out_.Put(60, 1);
     if (const size_t* const place = entry.named_color ? directory_.Find(entry.named_color) : nullptr)
-      WriteColor(Entry(directory_, *place).ReadColor());
+      out_.PutColor(Entry(directory_, *place).ReadColor());
     else if (entry.full_color >= 0) out_.Put(420, entry.full_color);
     else if (entry.color != kByLayer) out_.Put(62, entry.color);
     if (entry.transparency) out_.Put(440, entry.transparency);
@@ -341,6 +343,8 @@ class Converter : public Names {
           entry.data.Long(), entry.data.RawPoint();
           out_.Begin("IMAGEDEF");
           out_.PutHandle(5, entry.handle), out_.PutText(1, entry.ReadText());
+        } else if (directory_.ClassOf(entry.kind) == "SPATIAL_FILTER") {
+          out_.Begin("SPATIAL_FILTER");
         } else if (entry.kind == Layout || directory_.ClassOf(entry.kind) == "LAYOUT") {
           WriteLayout(entry);
         }

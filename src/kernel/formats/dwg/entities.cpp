@@ -23,7 +23,7 @@ class Writer {
         release_(directory.sections.release) {}
 
   std::vector<Handle> Write() {
-    if (const Row* const row = Find(entry_.kind, type_)) row->write(*this);
+    if (const Row* const row = Find(entry_.kind, type_); row && row->write) row->write(*this);
     return std::move(owned_);
   }
 
@@ -31,9 +31,10 @@ class Writer {
   struct Row {
     int kind;
     std::string_view type;
-    void (*write)(Writer&);
+    void (*write)(Writer&);  // null where nothing but the name is known
   };
   static const Row* Find(int kind, std::string_view type);
+  static bool Reads(std::string_view type);
 
  private:
   static const Row kRows[];
@@ -44,7 +45,7 @@ class Writer {
 
   bool Since(Release release) const { return release_ >= release; }
 
-  void WriteNothing() {}  // but its name, so that one hears of it
+  void WriteNothing() {}  // what only covers others
 
   // --- texts
 
@@ -454,15 +455,21 @@ constexpr Writer::Row Writer::kRows[] = {
     {OfClass, "SWEPTSURFACE", Call<&Writer::WriteBody>},
     {OfClass, "IMAGE", Call<&Writer::WritePicture>},
     {Viewport, "VIEWPORT", Call<&Writer::WriteViewport>},
-    {Shape, "SHAPE", Call<&Writer::WriteNothing>},
-    {OleFrame, "OLEFRAME", Call<&Writer::WriteNothing>},
-    {Ole2Frame, "OLE2FRAME", Call<&Writer::WriteNothing>},
+    {Shape, "SHAPE", nullptr},
+    {OleFrame, "OLEFRAME", nullptr},
+    {Ole2Frame, "OLE2FRAME", nullptr},
+    {OfClass, "WIPEOUT", Call<&Writer::WriteNothing>},
+    {OfAnotherProgram, "ACAD_PROXY_ENTITY", nullptr},
 };
 
 const Writer::Row* Writer::Find(int kind, std::string_view type) {
   const Row* const row =
       kind < FirstOfClasses ? std::ranges::find(kRows, kind, &Row::kind) : std::ranges::find(kRows, type, &Row::type);
   return row == std::end(kRows) ? nullptr : row;
+}
+
+bool Writer::Reads(std::string_view type) {
+  return std::ranges::any_of(kRows, [&](const Row& row) { return row.type == type && row.write; });
 }
 
 }  // namespace
@@ -478,6 +485,8 @@ std::string_view TypeOf(const Entry& entry, const Directory& directory) {
   const Writer::Row* const row = Writer::Find(entry.kind, {});
   return row ? row->type : std::string_view();
 }
+
+bool IsRead(std::string_view type) { return Writer::Reads(type); }
 
 std::vector<Handle> WriteEntity(Entry& entry, std::string_view type, const Directory& directory, const Names& names,
                                 Output& output) {

@@ -16,6 +16,7 @@ class Names {
 bool IsView(const Entry& entry, const Directory& directory);  // in the drawing of a model
 // The type of the record. Empty for what has no place in drawings.
 std::string_view TypeOf(const Entry& entry, const Directory& directory);
+bool IsRead(std::string_view type);  // else nothing is known but its look
 // The vertices of polylines and the texts of inserts stand for themselves: their handles, in their order.
 std::vector<Handle> WriteEntity(Entry& entry, std::string_view type, const Directory& directory, const Names& names,
                                 Output& output);

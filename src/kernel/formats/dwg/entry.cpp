@@ -101,10 +101,9 @@ const size_t* Directory::Find(Handle handle) const {
 }
 
 bool Directory::IsEntity(int kind) const {
-  constexpr int kProxy = 0x1f2;
   if (const auto known = classes.find(kind); known != classes.end()) return known->second.is_entity;
   return kind < Dictionary || (kind > Dictionary && kind <= ParallelLines) || kind == Ole2Frame ||
-         kind == LightPolyline || kind == Hatch || kind == kProxy;
+         kind == LightPolyline || kind == Hatch || kind == OfAnotherProgram;
 }
 
 std::string_view Directory::ClassOf(int kind) const {
@@ -133,9 +132,10 @@ Entry::Entry(const Directory& directory, size_t place) : release_(directory.sect
   handle = data.Reference();
   ReadExtensions();
   if (directory.IsEntity(kind)) {
-    if (data.Flag()) {  // a picture for programs that don't know the entity
+    if (data.Flag()) {
       const uint64_t picture = release_ >= R2010 ? data.LongLong() : data.Raw<uint32_t>();
       if (picture > data.Left() / 8) throw Unreadable{"an object that ends too early"};
+      picture_ = Bits(bytes_, data.place(), data.place() + 8 * picture, release_);
       data.Seek(data.place() + 8 * picture);
     }
     SetEnd(release_ < R2000 ? data.Raw<uint32_t>() : end);
@@ -222,6 +222,11 @@ void Entry::ReadEntityHead() {
   if (material_form == kOwn) ReadHandle();
   if (plot_form == kOwn) ReadHandle();
   for (int i = 0; i < styles; ++i) ReadHandle();
+}
+
+std::string Entry::ReadPicture() const {
+  Bits picture = picture_;
+  return ReadBytes(picture, picture.Left() / 8);
 }
 
 std::string Entry::ReadText() {

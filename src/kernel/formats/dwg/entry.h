@@ -64,6 +64,7 @@ enum Kind : int {
   LightPolyline = 77,
   Hatch = 78,
   Layout = 82,
+  OfAnotherProgram = 498,
   FirstOfClasses = 500
 };
 
@@ -103,6 +104,8 @@ class Entry {
   double line_scale = 1;
   bool is_invisible = false;
 
+  // For programs that don't know the entity; empty where there is none.
+  std::string ReadPicture() const;
   void ReadEntityHead();  // also of one within this one
   std::string ReadText();
   int ReadColor();  // its number; full ones count from 0x1000000
@@ -115,7 +118,7 @@ class Entry {
   void ReadObjectHead();
 
   const Release release_;
-  Bits texts_, references_;
+  Bits texts_, references_, picture_;
   std::string_view bytes_;
   bool has_texts_ = false;
 };

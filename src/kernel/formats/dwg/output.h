@@ -1,6 +1,7 @@
 // Groups of a DXF file, one after the other.
 #pragma once
 
+#include <algorithm>
 #include <numbers>
 
 #include "kernel/formats/dwg/drawing.h"
@@ -11,6 +12,13 @@ class Output {
  public:
   void Begin(std::string_view type) { result.groups.push_back({0, type, 0}); }  // which stays
   void Put(int code, double value) { result.groups.push_back({code, {}, value}); }
+  // A number, or a full one from 0x1000000 on.
+  void PutColor(int color, bool is_off = false) {
+    constexpr int kFull = 0x1000000;
+    const int number = color >= kFull ? 7 : color;
+    Put(62, is_off ? -std::max(number, 1) : number);
+    if (color >= kFull) Put(420, color - kFull);
+  }
   void PutAngle(int code, double radians) { Put(code, radians * 180 / std::numbers::pi); }
   void PutText(int code, std::string text) {
     result.groups.push_back({code, result.texts.emplace_back(std::move(text)), 0});

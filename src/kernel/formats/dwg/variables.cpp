@@ -13,8 +13,8 @@ struct Stretch {
 constexpr Release kFirst = R13, kLast = R2018;
 
 // Variables stand in a fixed order, but which there are depends on the release. Letters tell their types: flag, byte,
-// short, long, Long long, number, point, raw point, text, handle, Handle among the data, colour. Three have a meaning of
-// their own: Model or paper, Scale of lines, Unit.
+// short, long, Long long, number, point, raw point, text, handle, Handle among the data, colour. Four have a meaning of
+// their own: Model or paper, Views of layers, Scale of lines, Unit.
 constexpr Stretch kVariables[] = {{R2013, kLast, "L"},
                                   {kFirst, kLast, "nnnnttttll"},
                                   {R13, R14, "s"},
@@ -28,8 +28,7 @@ constexpr Stretch kVariables[] = {{R2013, kLast, "L"},
                                   {R13, R14, "ff"},
                                   {kFirst, kLast, "ff"},
                                   {R13, R14, "f"},
-                                  {kFirst, kLast, "M"},
-                                  {kFirst, kLast, "ff"},
+                                  {kFirst, kLast, "MfV"},
                                   {R13, R14, "f"},
                                   {kFirst, kLast, "ffs"},
                                   {R13, R14, "s"},
@@ -78,6 +77,9 @@ void ReadVariable(char type, Release release, Bits& data, Variables& variables) 
   switch (type) {
     case 'M':
       variables.shows_model = data.Flag();
+      break;
+    case 'V':
+      variables.decides_layers = data.Flag();
       break;
     case 'S':
       if (const double scale = data.Number(); scale > 0) variables.line_scale = scale;

@@ -81,7 +81,9 @@ const FlatBlock* BlockBuilder::BlockOf(const Block& block, const Look& around) {
   if (content_.IsTooDeep()) return nullptr;
   const auto [found, is_new] = blocks_.try_emplace({&block, around});
   if (!is_new) return found->second.block ? &found->second : nullptr;
-  found->second = Build(block.records, All, around);
+  if (BlockBuilder* const other = OtherAt(block))
+    found->second = other->Build(other->content_.file.entities, OfModel, around);
+  else found->second = Build(block.records, All, around);
   found->second.block->set_name(content_.file.TextOf(block.name));
   return &found->second;
 }
@@ -119,9 +121,9 @@ void BlockBuilder::Add(const Record& record, std::span<const Record> vertices, c
   } else if (record.type == "TOLERANCE") {
     constexpr int kHeight = 140;
     const double height = content_.StyledLength(record, kHeight, 0.18);
-    const Ref<GdtMarkup> markup = ToleranceOf(record, content_.file, height > 0 ? height : 1, look, result.box);
+    const Ref<Markup> markup = ToleranceOf(record, content_.file, height > 0 ? height : 1, look, result.box);
     if (!markup) return;
-    result.block->markups.emplace_back(markup.get());
+    result.block->markups.push_back(markup);
     result.is_empty = false;
   } else if (record.type == "MLINE") {
     for (const Ref<Curve>& line : ParallelLinesOf(record)) AddCurve(*line, look, result);

@@ -1,6 +1,8 @@
 // Records as blocks of a drawing, seen from above.
 #pragma once
 
+#include <memory>
+
 #include "kernel/drawing/drawing.h"
 #include "kernel/formats/dxf/content.h"
 
@@ -15,12 +17,20 @@ struct FlatBlock {
 
 class BlockBuilder {
  public:
-  explicit BlockBuilder(Content& content) : content_(content) {}
+  explicit BlockBuilder(Content& content);
+  ~BlockBuilder();
 
   enum Choice : uint8_t { All, OfModel, OfPaper };  // records of both may stand together
   FlatBlock Build(std::span<const Record> records, Choice choice, const Look& around);
 
+  // Of the drawing that a block shows instead of records of its own. Null where there is none, or it isn't to be had.
+  BlockBuilder* OtherAt(const Block& block);
+  Content& content() { return content_; }
+  void ReportLeftOut() const;  // of all drawings
+
  private:
+  struct OtherDrawing;
+  std::unique_ptr<OtherDrawing> Open(const Block& block);
   const FlatBlock* BlockOf(const Block& block, const Look& around);  // null within itself
   void Add(const Record& record, std::span<const Record> vertices, const Look& around, FlatBlock& result);
   void AddInsert(const Record& record, const Look& look, FlatBlock& result,
@@ -43,6 +53,7 @@ class BlockBuilder {
 
   Content& content_;
   std::map<std::pair<const Block*, Look>, FlatBlock> blocks_;
+  std::map<const Block*, std::unique_ptr<OtherDrawing>> others_;
   std::map<uint32_t, uint32_t> solids_;  // patterns by colour
   std::map<std::string_view, uint32_t> pictures_;
 };

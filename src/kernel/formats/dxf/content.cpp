@@ -49,10 +49,16 @@ std::vector<Matrix4x4> PlacementsOf(const Record& insert, const Block& block) {
   return placements;
 }
 
-Content::Content(const Source& source, const LoadOptions& options)
-    : points(source.budget().corners),
+Content::Content(const Source& source, const LoadOptions& options, Drawings& drawings, const Content* host,
+                 std::string name)
+    : source(source),
+      options(options),
+      drawings(drawings),
+      host(host),
+      points(source.budget().corners),
       file(source.Content(), source.budget().unpacked),
       unit(UnitOf(file)),
+      looks(file, host ? &host->looks : nullptr, std::move(name)),
       neighbours(NeighboursOnDisk(source, options)) {
   for (const Record& record : file.tables)
     if (record.type == "DIMSTYLE") note_styles.try_emplace(UpperCase(record.Text(2)), &record);
@@ -89,6 +95,9 @@ void Content::ReportLeftOut() const {
     list += std::to_string(number) + ' ' + type;
   }
   if (!list.empty()) Report(Severity::Warning, "Left out of the drawing: " + list);
+  const auto clips = std::ranges::count_if(
+      file.objects, [](const Record& r) { return r.type == "SPATIAL_FILTER" && r.Integer(71, 1) != 0; });
+  if (clips) Report(Severity::Warning, "Blocks of which the drawing shows a part are whole: " + std::to_string(clips));
 }
 
 }  // namespace kvn::kernel::dxf

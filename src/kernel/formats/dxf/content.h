@@ -2,7 +2,9 @@
 #pragma once
 
 #include <map>
+#include <set>
 
+#include "kernel/formats/component_search.h"
 #include "kernel/formats/dxf/looks.h"
 #include "kernel/formats/dxf/texts.h"
 #include "kernel/formats/formats.h"
@@ -31,9 +33,19 @@ std::vector<Matrix4x4> PlacementsOf(const Record& insert, const Block& block);
 
 bool IsInsert(const Record& record);
 
+// What a drawing has in common with those that it shows.
+struct Drawings {
+  ComponentSearch search;
+  std::map<std::string, std::string> files = {};  // of those that others show, by their names there
+  std::set<std::string> missing = {};             // files
+  int depth = 0;                                  // of blocks
+};
+
 // What is known of a file, and what becomes of it.
 struct Content {
-  explicit Content(const Source& source, const LoadOptions& options);
+  // Another drawing may show this one by that name.
+  Content(const Source& source, const LoadOptions& options, Drawings& drawings, const Content* host = nullptr,
+          std::string name = {});
 
   // A file can ask for any amount of work with few lines. Throws ReadFailure when it goes too far.
   void Count();
@@ -46,22 +58,25 @@ struct Content {
 
   // Blocks show blocks. Deeper ones are left out.
   struct Level {
-    explicit Level(Content& content) : content(content) { ++content.depth; }
-    ~Level() { --content.depth; }
-    Content& content;
+    explicit Level(Content& content) : depth(content.drawings.depth) { ++depth; }
+    ~Level() { --depth; }
+    int& depth;
   };
-  bool IsTooDeep() const { return depth > 40; }
+  bool IsTooDeep() const { return drawings.depth > 40; }
 
-  Quota& points;  // of the load
+  const Source& source;
+  const LoadOptions& options;
+  Drawings& drawings;
+  const Content* const host;  // the drawing that shows this one; null for the one at the top
+  Quota& points;              // of the load
   const File file;
   const double unit;  // in millimetres; 0 where the file says nothing
-  Looks looks{file};
+  Looks looks;
   Texts texts{file};
   Neighbours neighbours;
   std::map<std::string, int> left_out;
   std::unordered_map<std::string, const Record*> note_styles;  // by name in upper case
   size_t count = 0;
-  int depth = 0;
 };
 
 }  // namespace kvn::kernel::dxf

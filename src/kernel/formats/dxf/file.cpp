@@ -7,6 +7,8 @@
 #include "base/text.h"
 #include "base/whole.h"
 #include "kernel/formats/dwg/drawing.h"
+#include "kernel/formats/dwg/entities.h"
+#include "kernel/formats/dwg/picture.h"
 #include "kernel/formats/formats.h"
 
 namespace kvn::kernel::dxf {
@@ -132,6 +134,7 @@ File::File(std::string_view content, Allowance& allowance) : is_binary_(content.
     groups_ = std::move(drawing.groups), texts_ = std::move(drawing.texts);
   } else if (is_binary_) ReadBinary(content);
   else ReadText(content);
+  DrawPictures();
   SplitRecords();
   if (records_.empty()) throw ReadFailure{};
   // From 2007 on all text is UTF-8.
@@ -191,6 +194,43 @@ void File::ReadBinary(std::string_view content) {
   }
 }
 
+// Entities that nobody reads are shown as they look, if they tell it.
+void File::DrawPictures() {
+  dwg::Output output;
+  std::vector<Group>& drawn = output.result.groups;
+  size_t done = 0;  // groups that are among them
+  for (size_t i = 0; i < groups_.size();) {
+    size_t end = i + 1, size = 0;
+    std::string picture;
+    for (; end < groups_.size() && groups_[end].code != 0; ++end) {
+      const Group& group = groups_[end];
+      if ((group.code == 92 || group.code == 160) && !size)
+        size = static_cast<size_t>(std::max(ToWhole(group.number), 0));
+      if (group.code == 310 && picture.size() < size) picture += BytesOf(group);
+    }
+    const size_t start = std::exchange(i, end);
+    if (picture.empty() || picture.size() != size || dwg::IsRead(groups_[start].text)) continue;
+    drawn.insert(drawn.end(), groups_.begin() + done, groups_.begin() + start);
+    done = start;
+    const size_t before = drawn.size();
+    const auto begin = [&](std::string_view type, bool has_color) {
+      static constexpr int kLook[] = {6, 8, 48, 60, 67, 370, 440}, kColor[] = {62, 420};
+      output.Begin(type);
+      for (size_t k = start + 1; k < end; ++k)
+        if (std::ranges::count(kLook, groups_[k].code) || (!has_color && std::ranges::count(kColor, groups_[k].code)))
+          drawn.push_back(groups_[k]);
+    };
+    try {
+      if (dwg::WritePicture(picture, begin, output)) done = end;
+    } catch (const Unreadable&) {
+      drawn.resize(before);
+    }
+  }
+  if (done == 0 && drawn.empty()) return;
+  drawn.insert(drawn.end(), groups_.begin() + done, groups_.end());
+  groups_ = std::move(drawn), drawn_texts_ = std::move(output.result.texts);
+}
+
 void File::SplitRecords() {
   for (size_t i = 0; i < groups_.size();) {
     size_t end = i + 1;
@@ -227,10 +267,12 @@ void File::ReadBlocks(std::span<const Record> records) {
     if (records[i].type != "BLOCK") continue;
     size_t end = i + 1;
     while (end < records.size() && records[end].type != "ENDBLK") ++end;
-    constexpr int kOtherDrawing = 4 | 8;
-    const std::string_view name = records[i].Text(2);
-    const std::string_view path = records[i].Integer(70) & kOtherDrawing ? records[i].Text(1) : std::string_view();
-    blocks.try_emplace(UpperCase(name), Block{name, records[i].Point(10), records.subspan(i + 1, end - i - 1), path});
+    constexpr int kAttachment = 4, kOverlay = 8;
+    const Record& record = records[i];
+    const int flags = record.Integer(70);
+    Block block{record.Text(2), record.Point(10), records.subspan(i + 1, end - i - 1), {}};
+    if (flags & (kAttachment | kOverlay)) block.path = record.Text(1), block.is_overlay = flags & kOverlay;
+    blocks.try_emplace(UpperCase(block.name), block);
     i = end;
   }
 }

@@ -43,7 +43,8 @@ struct Block {
   std::string_view name;
   Vec3 base;
   std::span<const Record> records;
-  std::string_view path;  // of the drawing that it shows instead; else empty
+  std::string_view path;    // of the drawing that it shows instead; else empty
+  bool is_overlay = false;  // which only the drawing at the top shows
 };
 
 class File {
@@ -65,11 +66,12 @@ class File {
  private:
   void ReadText(std::string_view content);
   void ReadBinary(std::string_view content);
+  void DrawPictures();
   void SplitRecords();
   void ReadBlocks(std::span<const Record> records);
 
   std::vector<Group> groups_;
-  std::deque<std::string> texts_;  // of groups that don't stand in the file
+  std::deque<std::string> texts_, drawn_texts_;  // of groups that don't stand in the file
   std::vector<Record> records_;
   std::unordered_map<std::string_view, Record> variables_;
   int code_page_ = 0;  // 0: UTF-8

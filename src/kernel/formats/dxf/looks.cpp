@@ -27,30 +27,55 @@ void Look::ApplyTo(GraphicEntity& entity, bool is_face) const {
   if (!shown) graphics.behaviour &= ~GraphicsBehaviourShow;
 }
 
-Looks::Looks(const File& file) : file_(file), ink_(Tables().AddColor({0, 0, 0})) {
-  const Record* const variable = file.Variable("$LTSCALE");
-  const double scale = variable && variable->Number(40) > 0 ? variable->Number(40) : 1;
-  for (const Record& record : file.tables) {
+uint16_t LayerTable::Add(std::string name) {
+  const size_t count = layers.size();
+  const auto [place, is_new] = places.try_emplace(UpperCase(name), static_cast<uint16_t>(count));
+  if (is_new && count < Graphics::kNone) {
+    layers.push_back({std::move(name), place->second});
+    rows.push_back({});
+  }
+  return std::min(place->second, static_cast<uint16_t>(layers.size() - 1));
+}
+
+Looks::Looks(const File& file, const Looks* host, std::string name)
+    : file_(file),
+      ink_(Tables().AddColor({0, 0, 0})),
+      name_(std::move(name)),
+      table_(host ? host->table_ : std::make_shared<LayerTable>()) {
+  if (!host) {
+    const Record *const scale = file.Variable("$LTSCALE"), *const decides = file.Variable("$VISRETAIN");
+    if (scale && scale->Number(40) > 0) table_->line_scale = scale->Number(40);
+    table_->decides = !decides || decides->Integer(70, 1) != 0;
+  }
+  for (const Record& record : file_.tables) {
     if (record.type != "LTYPE") continue;
     LinePatternValues pattern{.lengths = {}, .phase = 0, .real_length = true};
     for (const double length : record.Numbers(49))
-      pattern.lengths.push_back(static_cast<float>(std::abs(length * scale)));
+      pattern.lengths.push_back(static_cast<float>(std::abs(length * table_->line_scale)));
     if (!pattern.lengths.empty()) patterns_[UpperCase(record.Text(2))] = Tables().AddLinePattern(pattern);
   }
   LayerOf("0");
-  for (const Record& record : file.tables) {
+  for (const Record& record : file_.tables) {
     if (record.type != "LAYER") continue;
     const uint16_t place = LayerOf(record.Text(2));
     handles_.emplace(record.Text(5), place);
-    LayerLook& layer = layer_looks_[place];
+    LayerTable::Row& layer = table_->rows[place];
+    const std::string pattern_name = UpperCase(record.Text(6));
+    const auto pattern = patterns_.find(pattern_name);
+    if (host && (place == 0 || (layer.is_known && table_->decides))) {
+      if (layer.has_others_pattern && pattern != patterns_.end()) layer.look.pattern = pattern->second;
+      continue;
+    }
     const Look plain = OfSheet();
     ReadColor(record, layer.look, plain, plain);
     layer.off = record.Integer(62) < 0;
     // What helps to draw dimensions is never printed.
-    layer.frozen = record.Integer(70) & 1 || UpperCase(record.Text(2)) == "DEFPOINTS";
+    const std::string_view name = record.Text(2);
+    layer.frozen = record.Integer(70) & 1 || UpperCase(name.substr(name.rfind('|') + 1)) == "DEFPOINTS";
     if (const int width = record.Integer(370); width > 0) layer.look.width = static_cast<float>(width) / 100;
-    if (const auto pattern = patterns_.find(UpperCase(record.Text(6))); pattern != patterns_.end())
-      layer.look.pattern = pattern->second;
+    if (pattern != patterns_.end()) layer.look.pattern = pattern->second;
+    else layer.has_others_pattern = pattern_name.find('|') != std::string::npos;
+    layer.is_known = true;
   }
 }
 
@@ -62,15 +87,14 @@ std::vector<uint16_t> Looks::LayersAt(const std::vector<std::string_view>& handl
 }
 
 uint16_t Looks::LayerOf(std::string_view name) {
-  const size_t count = layers.size();
   if (name.empty()) name = "0";
-  const auto [place, is_new] = places_.try_emplace(UpperCase(name), static_cast<uint16_t>(count));
-  if (is_new && count < Graphics::kNone) {
-    layers.push_back({file_.TextOf(name), place->second});
-    layer_looks_.push_back({.look = OfSheet()});
-    layer_looks_.back().look.layer = place->second;
-  }
-  return std::min(place->second, static_cast<uint16_t>(layers.size() - 1));
+  const auto [place, is_new] = places_.try_emplace(UpperCase(name), 0);
+  if (!is_new) return place->second;
+  const bool is_own = !name_.empty() && name != "0" && name.find('|') == name.npos;
+  place->second = table_->Add((is_own ? name_ + '|' : std::string()) + file_.TextOf(name));
+  LayerTable::Row& layer = table_->rows[place->second];
+  if (layer.look.layer == Graphics::kNone) layer.look = OfSheet(), layer.look.layer = place->second;
+  return place->second;
 }
 
 void Looks::ReadColor(const Record& record, Look& look, const Look& of_layer, const Look& around) const {
@@ -88,7 +112,7 @@ void Looks::ReadColor(const Record& record, Look& look, const Look& of_layer, co
 Look Looks::Of(const Record& record, const Look& around) {
   uint16_t place = LayerOf(record.Text(8));
   if (place == 0 && around.layer != Graphics::kNone) place = around.layer;
-  const LayerLook& layer = layer_looks_[place];
+  const LayerTable::Row& layer = table_->rows[place];
   Look look = layer.look;
   ReadColor(record, look, layer.look, around);
 

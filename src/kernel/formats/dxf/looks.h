@@ -1,6 +1,7 @@
 // How records look: by themselves, as their layer, or as the insert that shows their block.
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "kernel/formats/dxf/file.h"
@@ -27,32 +28,46 @@ struct Look {
   void ApplyTo(GraphicEntity& entity, bool is_face = false) const;
 };
 
+// Of a drawing and of all that it shows, whose layers are called "house|walls" there. What it says of these goes before
+// what their own files do, unless it leaves the choice to them.
+struct LayerTable {
+  struct Row {
+    Look look;
+    bool off = false, frozen = false, is_known = false;
+    bool has_others_pattern = false;  // which stands in the other drawing only
+  };
+  uint16_t Add(std::string name);
+
+  std::vector<Layer> layers;  // in the order of their indexes, as the rows
+  std::vector<Row> rows;
+  std::unordered_map<std::string, uint16_t> places;  // by name in upper case
+  double line_scale = 1;
+  bool decides = true;
+};
+
 class Looks {
  public:
-  explicit Looks(const File& file);
+  // Other drawings show the file by that name.
+  explicit Looks(const File& file, const Looks* host = nullptr, std::string name = {});
 
   // Around it is the look of the insert, which holds for all that the record leaves to it.
   Look Of(const Record& record, const Look& around);
   Look OfSheet() const { return {.color = ink_}; }
   // The indexes of layers, named by their handles.
   std::vector<uint16_t> LayersAt(const std::vector<std::string_view>& handles) const;
-
-  std::vector<Layer> layers;  // in the order of their indexes
+  const std::vector<Layer>& layers() const { return table_->layers; }
 
  private:
-  struct LayerLook {
-    Look look;
-    bool off = false, frozen = false;
-  };
   uint16_t LayerOf(std::string_view name);
   void ReadColor(const Record& record, Look& look, const Look& of_layer, const Look& around) const;
 
   const File& file_;
   const uint32_t ink_;
+  const std::string name_;
+  const std::shared_ptr<LayerTable> table_;
   std::unordered_map<std::string, uint32_t> patterns_;
   std::unordered_map<std::string, uint16_t> places_;  // of layers, by name in upper case
   std::unordered_map<std::string_view, uint16_t> handles_;
-  std::vector<LayerLook> layer_looks_;
 };
 
 }  // namespace kvn::kernel::dxf

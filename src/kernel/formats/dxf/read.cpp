@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numbers>
 
+#include "base/files.h"
 #include "kernel/formats/dxf/blocks.h"
 #include "kernel/formats/dxf/dxf.h"
 #include "kernel/formats/dxf/space.h"
@@ -135,40 +136,49 @@ bool IsInSpace(const FlatBlock& model) {
   return model.stands_out || (!model.box.IsEmpty() && model.box.max.z - model.box.min.z > 1e-6 * model.box.Diagonal());
 }
 
-// Other drawings that this one shows stand in files of their own.
-void AddOtherDrawings(Content& content, const Look& around, ProductOccurrence& root, ModelFile& model) {
-  std::vector<Ref<ProductOccurrence>> uses;
-  for (const Record& record : content.file.entities) {
-    if (record.type != "INSERT" || IsOnPaper(record)) continue;
-    const Block* const block = content.file.FindBlock(record.Text(2));
-    if (!block || block->path.empty()) continue;
-    const Look look = content.looks.Of(record, around);
-    for (const Matrix4x4& placement : PlacementsOf(record, *block)) {
-      content.Count();
-      auto use = Make<ProductOccurrence>();
-      use->set_name(content.file.TextOf(block->name));
-      use->flags |= ProductExternalReference;
-      use->EditInformation().original_file = content.file.TextOf(block->path);
-      if (!placement.IsIdentity()) use->location.Reset(MakeTransformation(placement).Release());
-      if (!look.shown) SetShow(*use, false);
-      root.AddChild(use.get());
-      uses.push_back(std::move(use));
-    }
+bool ShowsAny(const ProductOccurrence& root) {
+  const auto has_any = [](const auto& sheet) { return !IsEmpty(*sheet->blocks.at(0)); };
+  return !root.children().empty() || (root.part && std::ranges::any_of(root.part->drawings.at(0)->sheets, has_any));
+}
+
+// Hosts ask the model for its files: the layers of other drawings stand below one node for each.
+void GroupByFile(const std::map<std::string, std::string>& files, ProductOccurrence& root) {
+  std::map<std::string_view, Ref<ProductOccurrence>> nodes;
+  for (const auto& [name, path] : files) {
+    auto node = Make<ProductOccurrence>();
+    node->set_name(name);
+    node->EditInformation().file = path;
+    nodes.emplace(name, std::move(node));
   }
-  // The scale of an insert has the units of both drawings in it.
-  if (!uses.empty())
-    model.when_complete = [uses = std::move(uses)]() mutable {
-      for (const auto& use : std::exchange(uses, {}))
-        if (ProductOccurrence* const scaled = use->external_data(); scaled && scaled->external_data())
-          scaled->location.Reset();
-    };
+  std::vector<ProductOccurrence*> children;
+  for (const auto& layer : root.children()) {
+    const size_t end = layer->name().find('|');
+    const auto node = end == std::string::npos ? nodes.end() : nodes.find(layer->name().substr(0, end));
+    if (node == nodes.end()) children.push_back(layer.get());
+    else node->second->AddChild(layer.get());
+  }
+  for (const auto& [name, node] : nodes) children.push_back(node.get());
+  root.SetChildren(children);
+}
+
+// And for those that it lacks.
+void AddMissing(const std::set<std::string>& files, ProductOccurrence& root) {
+  for (const std::string& file : files) {
+    auto node = Make<ProductOccurrence>();
+    node->set_name(SplitPath(file).name);
+    node->EditInformation().original_file = file;
+    node->read_mode = ReadMode::Failed;
+    node->load_status = ProductStatus::MissingComponents;
+    root.AddChild(node.get());
+  }
 }
 
 }  // namespace
 }  // namespace dxf
 
 void ReadDxf(const Source& source, const LoadOptions& options, ModelFile& model) {
-  dxf::Content content(source, options);
+  dxf::Drawings drawings{ComponentSearch(options, source.path())};
+  dxf::Content content(source, options, drawings);
   dxf::BlockBuilder blocks(content);
   const dxf::Look plain = content.looks.OfSheet();
   const dxf::FlatBlock flat = blocks.Build(content.file.entities, dxf::BlockBuilder::OfModel, plain);
@@ -179,11 +189,13 @@ void ReadDxf(const Source& source, const LoadOptions& options, ModelFile& model)
     root->part = Make<PartDefinition>();
     root->part->drawings.push_back(std::move(drawing));
   }
-  root->layers = content.looks.layers;
-  if (dxf::IsInSpace(flat)) dxf::SpaceBuilder(content, blocks, *options.mesh).Fill(*root, content.file.entities, plain);
-  else ShowDrawingsInSpace(*root, *options.mesh, content.points);
-  dxf::AddOtherDrawings(content, plain, *root, model);
-  content.ReportLeftOut();
+  root->layers = content.looks.layers();
+  if (dxf::IsInSpace(flat)) dxf::SpaceBuilder(blocks, *options.mesh).Fill(*root, plain);
+  else ShowDrawingsInSpace(*root, *options.mesh, content.points), dxf::GroupByFile(drawings.files, *root);
+  dxf::AddMissing(drawings.missing, *root);
+  model.lacks_files = !drawings.missing.empty();
+  blocks.ReportLeftOut();
+  if (!content.left_out.empty() && !dxf::ShowsAny(*root)) throw ReadFailure{};
 
   model.unit = content.unit > 0 ? content.unit : options.default_unit.value_or(1);
   model.unit_from_cad = content.unit > 0;

@@ -88,10 +88,10 @@ bool SpaceBuilder::AddFlat(const Record& record, const Look& look, Pieces& piece
   return true;
 }
 
-void SpaceBuilder::Fill(ProductOccurrence& root, std::span<const Record> records, const Look& around) {
+void SpaceBuilder::Fill(ProductOccurrence& root, const Look& around) {
   std::vector<std::pair<uint16_t, Pieces>> layers;  // in the order of their first entity
   std::unordered_map<uint16_t, size_t> places;
-  ForEachRecord(records, [&](const Record& record, std::span<const Record> vertices) {
+  ForEachRecord(content_.file.entities, [&](const Record& record, std::span<const Record> vertices) {
     if (IsOnPaper(record) || IsInsert(record)) return;
     const Look look = content_.looks.Of(record, around);
     const auto [place, is_new] = places.try_emplace(look.layer, layers.size());
@@ -101,11 +101,11 @@ void SpaceBuilder::Fill(ProductOccurrence& root, std::span<const Record> records
   for (auto& [layer, pieces] : layers) {
     if (!pieces.Finish()) continue;
     auto node = Make<ProductOccurrence>();
-    node->set_name(content_.looks.layers[layer].name);
+    node->set_name(content_.looks.layers()[layer].name);
     node->part = pieces.part;
     root.AddChild(node.get());
   }
-  for (const Record& record : records)
+  for (const Record& record : content_.file.entities)
     if (!IsOnPaper(record) && IsInsert(record)) AddInsert(record, content_.looks.Of(record, around), root);
 }
 
@@ -130,6 +130,12 @@ ProductOccurrence* SpaceBuilder::DefinitionOf(const Block& block, const Look& ar
   if (!is_new) return found->second.get();
   auto node = Make<ProductOccurrence>();
   node->set_name(content_.file.TextOf(block.name));
+  if (BlockBuilder* const other = blocks_.OtherAt(block)) {
+    node->EditInformation().file = other->content().source.path();
+    SpaceBuilder(*other, parameters_).Fill(*node, around);
+    if (!node->children().empty()) found->second = node;
+    return found->second.get();
+  }
   Pieces pieces;
   ForEachRecord(block.records, [&](const Record& record, std::span<const Record> vertices) {
     const Look look = content_.looks.Of(record, around);

@@ -9,11 +9,11 @@ namespace kvn::kernel::dxf {
 
 class SpaceBuilder {
  public:
-  SpaceBuilder(Content& content, BlockBuilder& blocks, const MeshParameters& parameters)
-      : content_(content), blocks_(blocks), parameters_(parameters) {}
+  SpaceBuilder(BlockBuilder& blocks, const MeshParameters& parameters)
+      : content_(blocks.content()), blocks_(blocks), parameters_(parameters) {}
 
-  // An occurrence for each layer, and one for each insert.
-  void Fill(ProductOccurrence& root, std::span<const Record> records, const Look& around);
+  // An occurrence for each layer of the drawing, and one for each insert.
+  void Fill(ProductOccurrence& root, const Look& around);
 
  private:
   struct Pieces;

@@ -2,11 +2,11 @@
 #pragma once
 
 #include "kernel/formats/dxf/looks.h"
-#include "kernel/markup/gdt.h"
+#include "kernel/markup/markup.h"
 
 namespace kvn::kernel::dxf {
 
 // Letters are as high as that. Null for an empty frame.
-Ref<GdtMarkup> ToleranceOf(const Record& record, const File& file, double height, const Look& look, Box& box);
+Ref<Markup> ToleranceOf(const Record& record, const File& file, double height, const Look& look, Box& box);
 
 }  // namespace kvn::kernel::dxf

@@ -1,15 +1,16 @@
 // What glTF has no words for: annotations and saved views, in the "extras" of the scene.
 //
 //   "pmi":   [{"name": "Flatness", "id": "Flatness.12", "node": 3, "lines": 20, "triangles": 21,
-//              "marks": [[3, 0, 6, 12]]}]
+//              "colors": [[0, 0.5, 0, 24, 300]], "marks": [[3, 0, 6, 12]]}]
 //   "views": [{"name": "Front", "id": "Front.15", "pmi": [0], "camera": {...}, "cuts": [[0, 0, 1, 25]],
 //              "background": [1, 1, 1], "nodes": [{"id": "Lid.2", "hidden": true}, {"id": "Base.3", "opacity": 0.5},
 //              {"id": "Shaft.4", "motion": [...]}]}]
 //
 // An annotation is drawn with lines, two points each, and triangles, in the coordinates of its node; where these are
-// large, the points count from a place there: "at": [500000, 0, 0]. It marks what it is about: a node, a primitive of
-// its mesh, or a stretch of the primitive's indexes. "reading" tells where its texts run, and where up is for them; a
-// "plane" tells the same, but not from which side they are read. What is "hidden" shows in its views only.
+// large, the points count from a place there: "at": [500000, 0, 0]. Each of its colours says how many points of lines
+// and of triangles it is for, from the first on. It marks what it is about: a node, a primitive of its mesh, or a stretch
+// of the primitive's indexes. "reading" tells where its texts run, and where up is for them; a "plane" tells the same,
+// but not from which side they are read. What is "hidden" shows in its views only.
 //
 // Cameras and cuts are in the coordinates of the model. A cut is the plane ax + by + cz = d, and takes away one side:
 // of a single one that of the eye. Nodes are what a view shows otherwise, fathers first; a motion is a matrix that
@@ -46,6 +47,7 @@ class GltfNotes {
   };
   struct Drawing {
     size_t lines = kNoIndex, triangles = kNoIndex;
+    JsonArray colors;
     Vec3 origin;                       // where its points count from
     std::optional<Placement> reading;  // of its texts
   };

@@ -277,26 +277,26 @@ TopoDS_Vertex IgesBodies::Vertex(int list, int index) {
 
 TopoDS_Edge IgesBodies::Edge(int list, int index) {
   const auto key = [&](int i) { return static_cast<int64_t>(list) << 32 | static_cast<uint32_t>(i); };
-  if (const auto known = edges_.find(key(index)); known != edges_.end() && !known->second.IsNull())
-    return known->second;
+  if (!edges_.contains(key(1))) ReadEdges(list);
+  const auto known = edges_.find(key(index));
+  if (known == edges_.end()) throw Unreadable{"missing edge"};
+  if (known->second.IsNull()) throw Unreadable{"an edge that can't be made"};
+  return known->second;
+}
+
+// One that can't be made costs its own faces only.
+void IgesBodies::ReadEdges(int list) {
   if (!list || text_.At(list).type != 504) throw Unreadable{"edges expected"};
   IgesValues values = text_.Values(list);
   const int count = values.Count();
-  if (index < 1 || index > count) throw Unreadable{"missing edge"};
+  Losses told_by_faces;
   for (int i = 1; i <= count; ++i) {
     const int curve = Reference(values), from_list = Reference(values), from = values.Whole();
     const int to_list = Reference(values), to = values.Whole();
-    if (i != index && edges_.count(key(i))) continue;
-    TopoDS_Edge& edge = edges_[key(i)];  // null where it can't be made: its own faces tell why
-    try {
-      edge = MakeEdge(InMillimetres(Curve(curve)), Vertex(from_list, from), Vertex(to_list, to));
-    } catch (const Unreadable&) {
-      if (i == index) throw;
-    } catch (const Standard_Failure&) {
-      if (i == index) throw;
-    }
+    TopoDS_Edge& edge = edges_[static_cast<int64_t>(list) << 32 | static_cast<uint32_t>(i)];
+    told_by_faces.Try(
+        [&] { edge = MakeEdge(InMillimetres(Curve(curve)), Vertex(from_list, from), Vertex(to_list, to)); });
   }
-  return edges_[key(index)];
 }
 
 TopoDS_Face IgesBodies::Face(int entity) {

@@ -49,6 +49,7 @@ class IgesBodies : private IgesGeometry {
   TopoDS_Shape BoundedSurface(int entity);
   TopoDS_Vertex Vertex(int list, int index);
   TopoDS_Edge Edge(int list, int index);
+  void ReadEdges(int list);
   TopoDS_Face Face(int entity);
   TopoDS_Shape Shell(int entity);
   TopoDS_Shape Solid(int entity);

@@ -36,9 +36,14 @@ void ShowCutWithin(ProductOccurrence& assembly, const CutParts& parts, double un
   for (const auto& [path, part] : parts) {
     if (path.size() < 2 || part->items.empty()) continue;
     ProductOccurrence* const component = components.Find(path);
-    if (!component || component->information()->unit != unit) continue;  // better whole than too large
+    if (!component) continue;
     part->set_name(component->ShownName());
     component->part = part;
+    const double scale = unit / component->information()->unit;
+    if (scale == 1) continue;
+    Matrix4x4 place;
+    if (const Transformation* const own = component->InheritedLocation()) place = own->ToMatrix();
+    component->location.Reset(MakeTransformation(Matrix4x4(Placement(), {scale, scale, scale}) * place).Release());
   }
 }
 

@@ -1,22 +1,18 @@
 // The components of an Inventor assembly, which are files of their own.
 #pragma once
 
-#include <map>
 #include <optional>
 #include <unordered_map>
 #include <vector>
 
 #include "base/allowance.h"
+#include "kernel/formats/inventor/design_view.h"
 #include "kernel/formats/shared/compound_file.h"
 #include "kernel/formats/shared/product_structure.h"
 
 namespace kvn::kernel::inventor {
 
 constexpr double kStoredUnit = 10;  // centimetres, whatever the designer sees
-
-// What an assembly makes of its components and of what is further down: some it hides, others get another colour. By
-// the numbers of the components that lead there.
-using Changes = std::map<std::vector<uint32_t>, Look>;
 
 struct Assembly {
   ProductStructure components;

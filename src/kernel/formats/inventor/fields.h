@@ -12,13 +12,15 @@
 namespace kvn::kernel::inventor {
 
 // What lies behind the end is zero.
+inline uint32_t Whole(std::string_view bytes, size_t at) { return LittleEndian<uint32_t>(bytes, at); }
+
 class Fields {
  public:
   Fields(std::string_view bytes, size_t at) : bytes_(bytes), at_(at) {}
 
   uint32_t Number() {
     at_ += 4;
-    return LittleEndian<uint32_t>(bytes_, at_ - 4);
+    return Whole(bytes_, at_ - 4);
   }
   std::string Text() { return FromUtf16(Letters()); }
   // Two bytes for each.

@@ -77,22 +77,6 @@ class LookReader {
   const Segment& segment_;
 };
 
-}  // namespace
-
-void AddLooks(const Segment& shown, AcisData& data) { LookReader(shown).AddTo(data); }
-
-std::unordered_map<uint32_t, int> NumbersOf(const Segment& bodies) {
-  constexpr uint32_t kBody = 0xCC0F7521;
-  constexpr size_t kObject = 6, kNumber = 15;
-  std::unordered_map<uint32_t, int> numbers;
-  for (const Block& block : bodies.blocks())
-    if (block.kind == kBody)
-      numbers.emplace(LittleEndian<uint32_t>(block.data, kObject), LittleEndian<int32_t>(block.data, kNumber));
-  return numbers;
-}
-
-namespace {
-
 bool IsHidden(const Segment& shown, const Block& body) {
   constexpr uint32_t kVisibility = 0x189725D1;
   constexpr size_t kStyles = 10, kCount = 9, kIsShownFromEnd = 3;
@@ -108,10 +92,21 @@ bool IsHidden(const Segment& shown, const Block& body) {
 
 }  // namespace
 
-void AddNames(const Segment& bodies, const Segment& browser, AcisData& data) {
+void AddLooks(const Segment& shown, AcisData& data) { LookReader(shown).AddTo(data); }
+
+BodyNumbers NumbersOf(const Segment& bodies) {
+  constexpr uint32_t kBody = 0xCC0F7521;
+  constexpr size_t kObject = 6, kNumber = 15;
+  BodyNumbers numbers;
+  for (const Block& block : bodies.blocks())
+    if (block.kind == kBody)
+      numbers.emplace(LittleEndian<uint32_t>(block.data, kObject), LittleEndian<int32_t>(block.data, kNumber));
+  return numbers;
+}
+
+void AddNames(const BodyNumbers& numbers, const Segment& browser, AcisData& data) {
   constexpr uint32_t kEntry = 0xDD1ADF96;
   constexpr size_t kObjectFromEnd = 12;
-  const std::unordered_map<uint32_t, int> numbers = NumbersOf(bodies);
   for (const Block& block : browser.blocks()) {
     if (block.kind != kEntry || block.data.size() < kObjectFromEnd) continue;
     const auto number = numbers.find(LittleEndian<uint32_t>(block.data, block.data.size() - kObjectFromEnd));
@@ -119,10 +114,9 @@ void AddNames(const Segment& bodies, const Segment& browser, AcisData& data) {
   }
 }
 
-void AddHidden(const Segment& bodies, const Segment& shown, AcisData& data) {
+void AddHidden(const BodyNumbers& numbers, const Segment& shown, AcisData& data) {
   constexpr uint32_t kBody = 0x9A676A50;
   constexpr size_t kObject = 19;
-  const std::unordered_map<uint32_t, int> numbers = NumbersOf(bodies);
   for (const Block& block : shown.blocks()) {
     if (block.kind != kBody || !IsHidden(shown, block)) continue;
     const auto number = numbers.find(LittleEndian<uint32_t>(block.data, kObject));

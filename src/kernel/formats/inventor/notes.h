@@ -15,12 +15,13 @@ std::optional<Look> LookAt(const Block& block, size_t position);
 void AddLooks(const Segment& shown, AcisData& data);
 
 // The numbers of bodies in the ACIS data, by their objects of the design.
-std::unordered_map<uint32_t, int> NumbersOf(const Segment& bodies);
+using BodyNumbers = std::unordered_map<uint32_t, int>;
+BodyNumbers NumbersOf(const Segment& bodies);
 
 // Names are those that the browser shows.
-void AddNames(const Segment& bodies, const Segment& browser, AcisData& data);
+void AddNames(const BodyNumbers& numbers, const Segment& browser, AcisData& data);
 
 // Designers hide what others were made of.
-void AddHidden(const Segment& bodies, const Segment& shown, AcisData& data);
+void AddHidden(const BodyNumbers& numbers, const Segment& shown, AcisData& data);
 
 }  // namespace kvn::kernel::inventor

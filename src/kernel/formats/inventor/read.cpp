@@ -133,17 +133,18 @@ class Reader {
     if (!bodies) return false;
     AcisData data;
     data.unit = kStoredUnit;
-    for (const auto& [object, number] : NumbersOf(*bodies)) data.own_bodies.insert(number);
+    const BodyNumbers numbers = NumbersOf(*bodies);
+    for (const auto& [object, number] : numbers) data.own_bodies.insert(number);
     if (const std::unique_ptr<Segment> shown =
             FindSegment(file_, is_assembly ? "AmGraphicsSegment" : "PmGraphicsSegment", allowance_)) {
       AddLooks(*shown, data);
-      AddHidden(*bodies, *shown, data);
+      AddHidden(numbers, *shown, data);
     }
     if (const std::unique_ptr<Segment> browser = FindSegment(file_, "PmBrowserSegment", allowance_)) {
-      AddNames(*bodies, *browser, data);
+      AddNames(numbers, *browser, data);
       if (options_.read_features) AddFeatures(*browser, part);
     }
-    if (is_assembly) AddOwners(*bodies, data);
+    if (is_assembly) AddOwners(numbers, data);
     for (const Block& block : bodies->blocks()) {
       const size_t begin = std::min(block.data.find("ACIS BinaryFile"), block.data.find("ASM BinaryFile"));
       if (block.kind != kBodies || begin == std::string_view::npos) continue;
@@ -153,8 +154,7 @@ class Reader {
     return true;
   }
 
-  void AddOwners(const Segment& bodies, AcisData& data) {
-    const std::unordered_map<uint32_t, int> numbers = NumbersOf(bodies);
+  void AddOwners(const BodyNumbers& numbers, AcisData& data) {
     for (const auto& [object, component] : OwnersOfBodies(file_, allowance_)) {
       const auto number = numbers.find(object);
       if (number == numbers.end()) continue;

@@ -4,13 +4,10 @@
 #include <initializer_list>
 
 #include "base/packing.h"
-#include "base/stored_text.h"
-#include "kernel/formats/shared/little_endian.h"
+#include "kernel/formats/inventor/fields.h"
 
 namespace kvn::kernel::inventor {
 namespace {
-
-uint32_t Whole(std::string_view bytes, size_t at) { return LittleEndian<uint32_t>(bytes, at); }
 
 struct Description {
   std::string name;

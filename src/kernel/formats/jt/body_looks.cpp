@@ -58,19 +58,18 @@ void PaintByNumber(const std::vector<LookedMeshes>& looks, const std::vector<uin
     bool is_shown = false;
   };
   std::unordered_map<RepresentationItem*, Body> bodies;
-  for (size_t i = 0; i < shown_by.size(); ++i) {
-    const auto& [item, index] = pieces.faces()[i];
-    Body& body = bodies[item.get()];
-    if (index >= body.styles.size()) body.styles.resize(index + 1, Graphics::kNone);
-    if (shown_by[i] == kNoIndex) {
-      body.is_shown = true;  // who knows
-      continue;
-    }
-    const LookedMeshes& look = looks[shown_by[i]];
-    body.styles[index] = look.style;
+  const auto paint = [&](const NumberedPieces::Face& face, uint32_t by) {
+    Body& body = bodies[face.item.get()];
+    if (face.index >= body.styles.size()) body.styles.resize(face.index + 1, Graphics::kNone);
+    if (by == kNoIndex) return void(body.is_shown = true);  // who knows
+    const LookedMeshes& look = looks[by];
+    body.styles[face.index] = look.style;
     body.is_shown |= !look.is_hidden;
     if (!body.teller) body.teller = look.teller;
-  }
+  };
+  for (size_t i = 0; i < shown_by.size(); ++i)
+    for (const NumberedPieces::Face& face : pieces.faces()[i])
+      if (face.item) paint(face, shown_by[i]);
   for (const auto& [item, body] : bodies) {
     PaintFaces(*item, body.styles);
     if (!body.is_shown) SetShow(*item, false);
@@ -129,7 +128,7 @@ void PaintBodies(const std::vector<LookedMeshes>& looks, const MeshesOf& meshes_
 
   const std::vector<uint32_t> shown_by = ShownFaces(looks.size(), meshes_of);
   if (shown_by.size() == pieces.faces().size()) return PaintByNumber(looks, shown_by, pieces);
-  // There are no numbers, or a face was lost.
+  // There are no numbers.
   if (!is_one) PaintByPlace(looks, meshes_of, bodies);
   tell_one();
 }

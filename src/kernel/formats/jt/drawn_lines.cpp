@@ -11,33 +11,43 @@ DrawnLines::DrawnLines(const std::vector<DrawnItem>& items) {
 }
 
 void DrawnLines::Add(const DrawnItem& item) {
+  const size_t line_count = lines.size();
   switch (item.kind) {
     case Drawing::Polyline:
       if (item.points.size() > 1) lines.push_back({item.points});
-      return;
+      break;
     case Drawing::Polygon:
-      if (item.points.size() < 3) return;
+    case Drawing::FillPattern:
+      if (item.points.size() < 3) break;
       lines.push_back({item.points, true});
       lines.back().points.push_back(item.points[0]);
-      return;
+      break;
     case Drawing::Triangles:
-      return AddOutlines(item.points, 3);
+      AddOutlines(item.points, 3);
+      break;
     case Drawing::Quads:
-      return AddOutlines(item.points, 4);
+      AddOutlines(item.points, 4);
+      break;
     case Drawing::Color:
-      if (const Color* const known = item.codes.empty() ? nullptr : Tables().ColorAt(item.codes[0]); known && !color)
-        color = *known;
-      return;
+      if (const Color* const known = item.codes.empty() ? nullptr : Tables().ColorAt(item.codes[0])) color_ = *known;
+      break;
     case Drawing::Text: {
-      if (item.numbers.size() < 2 || item.text.empty()) return;
+      if (item.numbers.size() < 2 || item.text.empty()) break;
       const Matrix4x4& place = item.placement;
       texts.push_back({item.text, place.TransformPoint({}), place.TransformPoint({item.numbers[0], 0, 0}),
-                       place.TransformPoint({0, item.numbers[1], 0})});
-      return;
+                       place.TransformPoint({0, item.numbers[1], 0}), color_});
+      break;
     }
+    case Drawing::Points:
+    case Drawing::Symbol:
+    case Drawing::Cylinder:
+    case Drawing::Picture:
+      ++left_out;
+      break;
     default:
-      return;
+      break;  // how lines look, and fonts
   }
+  for (size_t i = line_count; i < lines.size(); ++i) lines[i].color = color_;
 }
 
 // The edges that only one triangle has.

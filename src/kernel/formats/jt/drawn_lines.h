@@ -13,17 +13,19 @@ namespace kvn::kernel::jt {
 struct DrawnLine {
   std::vector<Vec3> points;
   bool is_filled = false;  // one that closes. Those within others cut holes, and run the other way around
+  Color color = {};
 };
 
 struct DrawnText {
   std::string words;
   Vec3 origin, right, up;  // corners of its box
+  Color color = {};
 };
 
 struct DrawnLines {
   std::vector<DrawnLine> lines = {};
   std::vector<DrawnText> texts = {};
-  std::optional<Color> color = {};  // the first
+  size_t left_out = 0;  // of other kinds
 
   explicit DrawnLines(const std::vector<DrawnItem>& items);
   DrawnLines() = default;
@@ -31,6 +33,8 @@ struct DrawnLines {
  private:
   void Add(const DrawnItem& item);
   void AddOutlines(std::span<const Vec3> points, size_t corners);
+
+  Color color_;  // of what follows
 };
 
 }  // namespace kvn::kernel::jt

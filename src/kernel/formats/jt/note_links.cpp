@@ -41,22 +41,25 @@ Ref<AnnotationSet> NoteLinks::SetOf(const DesignGroup& group, std::vector<Ref<An
 
 std::vector<Ref<MarkupLinkedItem>> NoteLinks::LinksTo(const std::vector<Piece>& pieces) {
   std::vector<Ref<MarkupLinkedItem>> links;
-  for (const Piece& piece : pieces)
-    if (Ref<MarkupLinkedItem> link = LinkTo(piece)) links.push_back(std::move(link));
-    else ++lost_;
+  for (const Piece& piece : pieces) {
+    const std::vector<Ref<MarkupLinkedItem>> own = LinksTo(piece);
+    links.insert(links.end(), own.begin(), own.end());
+    lost_ += own.empty();
+  }
   return links;
 }
 
-Ref<MarkupLinkedItem> NoteLinks::LinkTo(const Piece& piece) {
+std::vector<Ref<MarkupLinkedItem>> NoteLinks::LinksTo(const Piece& piece) {
   ProductOccurrence* component = nullptr;  // null for what the occurrence itself shows
   if (piece.owner >= 0)
     if (const auto path = components_.Find(pmi_.WordsAt(piece.owner)); path && !path->empty()) component = path->back();
   const PartDefinition* const part = (component ? *component : occurrence_).InheritedPart();
-  if (!part) return nullptr;
+  if (!part) return {};
   NumberedPieces& pieces = parts_.PiecesOf(*part);
-  Ref<MarkupLinkedItem> link = piece.is_edge ? pieces.LinkToEdge(piece.number) : pieces.LinkToFace(piece.number);
-  if (link) link->occurrence = component;
-  return link;
+  const std::vector<Ref<MarkupLinkedItem>> links =
+      piece.is_edge ? pieces.LinksToEdge(piece.number) : pieces.LinksToFace(piece.number);
+  for (const Ref<MarkupLinkedItem>& link : links) link->occurrence = component;
+  return links;
 }
 
 }  // namespace kvn::kernel::jt

@@ -20,7 +20,7 @@ class NoteLinks {
  private:
   Ref<AnnotationSet> SetOf(const DesignGroup& group, std::vector<Ref<AnnotationItem>>& left);
   std::vector<Ref<MarkupLinkedItem>> LinksTo(const std::vector<Piece>& pieces);
-  Ref<MarkupLinkedItem> LinkTo(const Piece& piece);
+  std::vector<Ref<MarkupLinkedItem>> LinksTo(const Piece& piece);  // several where it was cut
 
   const Pmi& pmi_;
   const ProductOccurrence& occurrence_;

@@ -3,20 +3,19 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
-#include <numeric>
+#include <sstream>
 
 #include "base/angles.h"
 #include "base/text.h"
-#include "kernel/fonts/text_shape.h"
 #include "kernel/formats/jt/meaning.h"
+#include "kernel/formats/shared/annotation_sketch.h"
+#include "kernel/formats/shared/saved_view.h"
 #include "kernel/formats/shared/tolerance_frame.h"
-#include "kernel/geometry/polygon_fill.h"
 #include "kernel/geometry/surface.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/markup/dimension.h"
 #include "kernel/markup/gdt.h"
 #include "kernel/markup/symbols.h"
-#include "kernel/tessellation/markup_stream.h"
 
 namespace kvn::kernel::jt {
 namespace {
@@ -65,37 +64,15 @@ std::optional<Color> ColorIn(const std::string* text) {
   return Color{part(0), part(8), part(16)};
 }
 
-Ref<Markup> Plain(MarkupType type) {
-  auto markup = Make<Markup>();
-  markup->SetType(type);
-  return markup;
-}
-
-// "⌀21" tells what is measured, "2X ⌀5" not even which of its numbers that is.
-Ref<Markup> DimensionOf(const std::string& text, const std::string* stated) {
-  constexpr std::string_view kDigits = "0123456789";
-  const size_t begin = std::min(text.find_first_of(kDigits), text.size());
-  const size_t end = std::min(text.find_first_not_of("0123456789.,", begin), text.size());
-  std::optional<double> value = stated ? NumberIn(*stated) : std::nullopt;
-  if (!value && text.find_first_of(kDigits, end) == text.npos) value = NumberIn(text.substr(begin, end - begin));
-  if (!value && text.empty() && !stated) return Plain(MarkupType::Dimension);
-  auto dimension = Make<DimensionMarkup>();
-  dimension->prefix = value ? text.substr(0, begin) : text;
-  if (!value) return dimension;
-  dimension->value = *value;
-  dimension->first_value = Make<DimensionValue>();
-  dimension->first_value->value = *value;
-  dimension->suffix = text.substr(end);
-  constexpr uint32_t kDiameterSign = 27, kRadiusSign = 41;
-  const bool is_diameter = dimension->prefix == "⌀";
-  if (is_diameter || dimension->prefix == "R") {
-    dimension->dimension_type = is_diameter ? DimensionType::Diameter : DimensionType::Radius;
-    dimension->symbol = is_diameter ? kDiameterSign : kRadiusSign;
-    dimension->prefix.clear();
-  } else if (dimension->suffix.starts_with("°")) {
-    dimension->dimension_type = DimensionType::Angle;
-  }
-  return dimension;
+// "0x000000FF 3 0x00FF0000 1": for each of so many pieces.
+std::vector<std::optional<Color>> ColorsIn(const std::string* text, size_t count) {
+  std::vector<std::optional<Color>> colors;
+  std::istringstream words(text ? *text : "");
+  std::string color;
+  for (size_t pieces; colors.size() < count && words >> color >> pieces;)
+    colors.insert(colors.end(), std::min(pieces, count - colors.size()), ColorIn(&color));
+  colors.resize(count);
+  return colors;
 }
 
 class Builder {
@@ -107,24 +84,14 @@ class Builder {
       notes_.items.emplace_back();
       if (sketch.subject == Subject::CoordinateSystem || sketch.subject == Subject::ReferenceGeometry)
         AddConstruction(sketch);
-      else if (const Ref<Markup> markup = MarkupOf(sketch)) notes_.items.back() = ItemOf(*markup);
+      else if (const Ref<Markup> markup = MarkupOf(sketch)) notes_.items.back() = AnnotationFor(markup);
     }
     for (const SavedView& view : pmi_.views) notes_.views.push_back(ViewOf(view));
-    // Where some views have annotations, those without show none.
-    const auto has_annotations = [](const Ref<View>& view) { return !view->annotations.empty(); };
-    const bool tells_annotations = std::ranges::any_of(notes_.views, has_annotations);
-    for (const Ref<View>& view : notes_.views) view->has_visibility = tells_annotations;
+    SettleAnnotations(notes_.views);
     return std::move(notes_);
   }
 
  private:
-  static Ref<AnnotationItem> ItemOf(Markup& markup) {
-    auto item = Make<AnnotationItem>();
-    item->markup = &markup;
-    item->set_name(markup.name());
-    return item;
-  }
-
   // --- annotations
 
   std::vector<std::string> TextsOf(const Sketch& sketch) const {
@@ -135,15 +102,16 @@ class Builder {
   }
 
   Ref<Markup> MarkupOf(const Sketch& sketch) const {
-    const std::vector<std::string> texts = TextsOf(sketch);
-    if (texts.empty() && sketch.lines.empty() && !Find(sketch.properties, kStatedValue))
-      return nullptr;  // such as the style of a view
-    Ref<Markup> markup = WithMeaning(sketch, texts);
-    AddMeaning(sketch.properties, *markup);
+    Ref<Markup> markup = MarkupFrom(sketch.properties);
+    if (!markup) {
+      const std::vector<std::string> texts = TextsOf(sketch);
+      if (texts.empty() && sketch.lines.empty()) return nullptr;  // such as the style of a view
+      markup = WithMeaning(sketch, texts);
+    }
     markup->set_name(pmi_.WordsAt(sketch.name));
     markup->reading = sketch.plane;
-    markup->tessellation = DrawingOf(Readable(sketch));
-    for (const auto& [key, value] : sketch.properties)
+    markup->tessellation = DrawingOf(DrawnAs(sketch), options_.pmi);
+    for (const auto& [key, value] : BesideMeaning(sketch.properties))
       if (!value.empty()) markup->AddAttribute(key).values.push_back({{}, value});
     if (const std::string* const is_hidden = Find(sketch.properties, "blanked"); is_hidden && *is_hidden == "1")
       SetShow(*markup, false);
@@ -151,30 +119,27 @@ class Builder {
   }
 
   static Ref<Markup> WithMeaning(const Sketch& sketch, const std::vector<std::string>& texts) {
-    std::string joined;
-    for (const std::string& text : texts) joined += (joined.empty() ? "" : " ") + text;
+    const std::string joined = Joined(texts);
     switch (sketch.subject) {
       case Subject::Dimension:
-        return DimensionOf(joined, Find(sketch.properties, kStatedValue));
+        return DimensionFrom(joined);
       case Subject::Text: {
         auto text = Make<TextMarkup>();
         text->texts = texts;
         return text;
       }
       case Subject::Datum:
-      case Subject::DatumTarget: {
-        auto datum = Make<DatumMarkup>();
-        if (sketch.subject == Subject::Datum) datum->upper_text = joined;
-        else datum->lower_text = joined, datum->MakeTarget(false);
-        return datum;
-      }
+        return MeaningOf(AnnotationKind::Datum, {texts});
+      case Subject::DatumTarget:
+        return MeaningOf(AnnotationKind::DatumTarget, {texts});
+      case Subject::SurfaceFinish:
+        return MeaningOf(AnnotationKind::SurfaceFinish, {texts});
       case Subject::ToleranceFrame: {
-        auto gdt = Make<GdtMarkup>();
-        Ref<FeatureControlFrame> frame = FrameOf(texts);
-        if (!frame) frame = FrameOf(StatedTexts(sketch.properties));
-        if (frame) gdt->tolerances.push_back(frame);
-        else gdt->texts[0] = joined;
-        return gdt;
+        const Ref<Markup> markup = MeaningOf(AnnotationKind::ToleranceFrame, {texts});
+        const std::vector<std::string> stated = StatedTexts(sketch.properties);
+        return As<GdtMarkup>(markup.get())->tolerances.empty() && FrameOf(stated)
+                   ? MeaningOf(AnnotationKind::ToleranceFrame, {stated})
+                   : markup;
       }
       case Subject::LineWeld: {
         auto weld = Make<LineWeldingMarkup>();
@@ -195,18 +160,13 @@ class Builder {
         Stand(*point, sketch.vectors[0]);
         return point;
       }
-      case Subject::SurfaceFinish: {
-        auto roughness = Make<RoughnessMarkup>();
-        roughness->texts.back() = joined;
-        return roughness;
-      }
       case Subject::Locator: {
         auto locator = Make<LocatorMarkup>();
         locator->texts[0] = joined;
         return locator;
       }
       default:
-        return Plain(MarkupType::Other);
+        return MeaningOf(AnnotationKind::Other, {});
     }
   }
   static void Stand(Markup& markup, Vec3 point) {
@@ -215,113 +175,39 @@ class Builder {
     markup.position = position;
   }
 
-  // Viewers of JT turn texts to whoever reads them: here that is the first saved view that shows them. The frames around
-  // them go along.
-  Sketch Readable(const Sketch& sketch) const {
-    const size_t number = &sketch - pmi_.sketches.data();
-    const auto view = std::ranges::find_if(pmi_.views, [&](const SavedView& saved) {
-      return std::ranges::find(saved.sketches, number) != saved.sketches.end();
-    });
-    const auto main = std::ranges::find_if(
-        sketch.texts, [](const Sketch::Text& text) { return text.right != text.origin && text.up != text.origin; });
-    if (view == pmi_.views.end() || main == sketch.texts.end() || !sketch.plane) return sketch;
-    const Ref<Camera> camera = CameraOf(*view);
-    const Placement& plane = *sketch.plane;
-    const auto in_space = [&](Vec2 v) { return plane.x * v.x + plane.y * v.y; };
-    const Vec3 right = Normalized(in_space(main->right - main->origin)),
-               up = Normalized(in_space(main->up - main->origin));
-    const Vec3 sight = Normalized(camera->look_at - camera->location);
-    const double facing = -Dot(Cross(right, up), sight), along = Dot(right, Cross(sight, camera->up));
-    constexpr double kSideways = 0.1;
-    if (std::abs(facing) < kSideways) return sketch;
-    const bool is_upside_down = along < -kSideways, is_behind = facing < 0;
-    if (!is_upside_down && !is_behind) return sketch;
-    const bool turns_right = is_upside_down, turns_up = is_upside_down != is_behind;
-
-    // Along both directions, from the middle of all texts.
-    Box room;
-    for (const Sketch::Text& text : sketch.texts)
-      for (const Vec2 corner : {text.origin, text.right, text.up, text.right + (text.up - text.origin)})
-        room.Extend(Vec3{Dot(in_space(corner), right), Dot(in_space(corner), up), 0});
-    const Vec3 middle = (room.min + room.max) * 0.5;
-    const Vec3 origin{Dot(plane.origin, right), Dot(plane.origin, up), 0};
-    const auto turned = [&](Vec3 v, Vec3 from) {
-      if (turns_right) v = v - right * (2 * (Dot(v, right) - middle.x - from.x));
-      return turns_up ? v - up * (2 * (Dot(v, up) - middle.y - from.y)) : v;
-    };
-    Sketch result = sketch;
-    for (Sketch::Text& text : result.texts)
-      for (Vec2* const corner : {&text.origin, &text.right, &text.up}) {
-        const Vec3 moved = turned(in_space(*corner), {});
-        *corner = {Dot(moved, plane.x), Dot(moved, plane.y)};
-      }
-    const double margin = Length(in_space(main->up - main->origin));
-    const auto is_within = [&](Vec3 point) {
-      const Vec3 from_middle = Vec3{Dot(point, right), Dot(point, up), 0} - origin - middle;
-      return std::abs(from_middle.x) < (room.max.x - room.min.x) / 2 + margin &&
-             std::abs(from_middle.y) < (room.max.y - room.min.y) / 2 + margin;
-    };
-    for (std::vector<Vec3>& line : result.lines)
-      if (std::ranges::all_of(line, is_within))
-        for (Vec3& point : line) point = turned(point, origin);
-    return result;
-  }
-
-  Ref<TessellationMarkup> DrawingOf(const Sketch& sketch) const {
-    auto drawing = Make<TessellationMarkup>();
-    MarkupWriter writer(*drawing);
-    std::optional<Color> color = ColorIn(Find(sketch.properties, "PMIGeometryColor"));
-    if (!color) color = ColorIn(Find(sketch.properties, "textColour"));
-    writer.SetColor(Tables().AddColor(color.value_or(options_.pmi.color)));
-    for (const std::vector<Vec3>& line : sketch.lines) {
-      for (const Vec3& point : line) writer.AddPoint(Drawing::Polyline, point);
-      writer.EndShape();
-    }
-    for (const std::array<Vec3, 3>& triangle : FillPolygons(sketch.fillings))
-      for (const Vec3& corner : triangle) writer.AddPoint(Drawing::Triangles, corner);
-    writer.EndShape();
-    bool has_font = false;
+  // Viewers of JT turn texts to whoever reads them: here that is one of the saved views that show them.
+  AnnotationSketch DrawnAs(const Sketch& sketch) const {
+    AnnotationSketch drawn{.plane = sketch.plane, .color = ColorIn(Find(sketch.properties, kLineColor))};
+    if (!drawn.color) drawn.color = ColorIn(Find(sketch.properties, "textColour"));
+    const auto line_colors = ColorsIn(Find(sketch.properties, kLineColors), sketch.lines.size());
+    auto text_colors = ColorsIn(Find(sketch.properties, kTextColors), sketch.texts.size());
+    auto filling = sketch.fillings.begin();
+    for (size_t i = 0; i < sketch.lines.size(); ++i)
+      if (!sketch.lines[i].empty()) drawn.lines.push_back({sketch.lines[i], line_colors[i]});
+      else if (filling != sketch.fillings.end()) drawn.areas.push_back({*filling++, line_colors[i]});
     for (const Sketch::Text& text : sketch.texts) {
-      const std::string words = WithSigns(pmi_.WordsAt(text.words), text.font);
+      std::optional<Color>& color = text_colors[static_cast<size_t>(&text - sketch.texts.data())];
+      if (!color) color = ColorIn(Find(sketch.properties, kTextColor));
       const Vec2 right = text.right - text.origin, up = text.up - text.origin;
       const double width = std::hypot(right.x, right.y), height = std::hypot(up.x, up.y);
-      if (!sketch.plane || Trimmed(words).empty() || !(width > 0) || !(height > 0)) continue;
-      if (!std::exchange(has_font, true)) writer.SetFont(fonts::KeyOf({options_.pmi.font}));
+      if (!sketch.plane || !(width > 0) || !(height > 0)) continue;
       const Placement& plane = *sketch.plane;
       const auto in_space = [&](Vec2 v) { return plane.x * v.x + plane.y * v.y; };
-      const Placement place{plane.origin + in_space(text.origin), in_space(right * (1 / width)),
-                            in_space(up * (1 / height))};
-      AddWords(words, {width, height}, Matrix4x4(place), writer);
+      drawn.texts.push_back(
+          {WithSigns(pmi_.WordsAt(text.words), text.font),
+           {plane.origin + in_space(text.origin), in_space(right * (1 / width)), in_space(up * (1 / height))},
+           height,
+           width,
+           color});
     }
-    return drawing->coordinates.empty() ? nullptr : drawing;
-  }
-
-  // Few fonts have the signs of tolerances: they are lines.
-  void AddWords(const std::string& words, Vec2 room, const Matrix4x4& place, MarkupWriter& writer) const {
-    constexpr double kSign = 1.3;  // of the height of letters
-    const std::vector<std::string> pieces = SignsAndTextsIn(words);
-    std::vector<double> widths;
-    for (const std::string& piece : pieces)
-      widths.push_back(StrokesOf(piece).empty() ? fonts::WidthOf(piece, {options_.pmi.font}) : kSign);
-    const double scale = room.x / std::max(std::accumulate(widths.begin(), widths.end(), 0.0), 1e-9);
-    double x = 0;
-    for (size_t i = 0; i < pieces.size(); ++i) {
-      const double width = widths[i] * scale, size = std::min(width, kSign * room.y);
-      const Vec2 corner{x + (width - size) / 2, (room.y - size) / 2};
-      const std::vector<std::vector<Vec2>> strokes = StrokesOf(pieces[i]);
-      for (const std::vector<Vec2>& stroke : strokes) {
-        for (const Vec2& point : stroke)
-          writer.AddPoint(Drawing::Polyline,
-                          place.TransformPoint({corner.x + point.x * size, corner.y + point.y * size, 0}));
-        writer.EndShape();
-      }
-      if (strokes.empty()) {
-        writer.BeginMatrix(Matrix4x4(Placement{{x, 0, 0}}) * place);
-        writer.AddText(pieces[i], width, room.y);
-        writer.EndMatrix();
-      }
-      x += width;
-    }
+    const size_t number = &sketch - pmi_.sketches.data();
+    std::vector<Ref<Camera>> cameras;
+    std::vector<const Camera*> viewers;
+    for (const SavedView& saved : pmi_.views)
+      if (std::ranges::find(saved.sketches, number) != saved.sketches.end())
+        viewers.push_back(cameras.emplace_back(CameraOf(saved)).get());
+    drawn.FaceViewers(viewers);
+    return drawn;
   }
 
   // --- what others refer to
@@ -350,20 +236,27 @@ class Builder {
 
   // --- views
 
-  Ref<View> ViewOf(const SavedView& saved) const {
-    auto view = Make<View>();
+  Ref<View> ViewOf(SavedView saved) const {
+    // Some sketches say more of the view.
+    for (const size_t sketch : saved.sketches)
+      if (const PmiProperties& more = pmi_.sketches[sketch].properties; !notes_.items[sketch])
+        saved.properties.insert(saved.properties.end(), more.begin(), more.end());
     std::string name = pmi_.WordsAt(saved.name);
     if (name.size() > 2 && name.starts_with('"') && name.ends_with('"')) name = name.substr(1, name.size() - 2);
-    view->set_name(std::move(name));
-    view->scene_display_parameters.Reset(new SceneDisplayParameters);
+    const Ref<View> view = MakeSavedView(std::move(name), CameraOf(saved));
     SceneDisplayParameters& scene = *view->scene_display_parameters;
-    scene.camera = CameraOf(saved);
     for (const size_t sketch : saved.sketches) {
       if (notes_.items[sketch]) view->annotations.push_back(notes_.items[sketch]);
       AddCut(pmi_.sketches[sketch].properties, scene);
     }
     view->has_section = !scene.clipping_planes.empty();
-    view->has_colors = view->has_placements = false;
+    const auto vector = [&](std::string_view key) { return VectorIn(Find(saved.properties, key)); };
+    if (const auto origin = vector(kViewPlane), x = vector(kViewPlaneX), y = vector(kViewPlaneY);
+        origin && x && y && std::abs(Length(Cross(*x, *y)) - 1) < 1e-6) {
+      view->plane = Make<SurfacePlane>();
+      view->plane->set_frame({{*origin, *x, *y}});
+    }
+    view->is_annotation_view = Find(saved.properties, kIsAnnotationView);
     return view;
   }
 

@@ -10,6 +10,7 @@
 #include "kernel/formats/jt/drawn_lines.h"
 #include "kernel/formats/jt/meaning.h"
 #include "kernel/formats/jt/output.h"
+#include "kernel/formats/shared/tolerance_frame.h"
 #include "kernel/geometry/surface.h"
 #include "kernel/graphics/cascade.h"
 #include "kernel/graphics/tables.h"
@@ -97,11 +98,24 @@ class NotesOutput {
       ++losses_.views;
       return;
     }
-    PutView(view.name(), *scene->camera);
+    const Properties style = StyleOf(*scene->camera);
+    PutView(view.name(), *scene->camera, style);
     const uint32_t place = ReferenceTo(Subject::View, view_count_ - 1);
     for (const Markup* markup : MarkupsOf(view.annotations))
       if (const auto known = places_.find(markup); known != places_.end())
         for (const uint32_t sketch : known->second) Link({sketch}, {place}, kShown);
+    // Views have no properties in older versions, but what they show has.
+    const bool is_usual = scene->camera->is_orthographic && style.back().second == "1";
+    Properties more = major_ >= 10 || is_usual ? Properties() : style;
+    if (view.plane) {
+      const Placement plane = view.plane->frame().placement;
+      more.insert(more.end(), {{std::string(kViewPlane), TextOfVector(plane.origin * factor_)},
+                               {std::string(kViewPlaneX), TextOfVector(plane.x)},
+                               {std::string(kViewPlaneY), TextOfVector(plane.y)}});
+    }
+    if (view.is_annotation_view) more.push_back({std::string(kIsAnnotationView), "1"});
+    if (!more.empty())
+      Link({Put({.name = "View", .kind = {"View", kOther.code}, .properties = more})}, {place}, kShown);
     for (const auto& plane : scene->clipping_planes) {
       const Placement placement = plane->frame().placement;
       const uint32_t cut = Put({.name = "Section",
@@ -174,20 +188,16 @@ class NotesOutput {
     const auto [known, is_new] = places_.try_emplace(&markup);
     std::vector<uint32_t>& places = known->second;
     if (!is_new) return places;
-    const std::optional<std::vector<DrawnItem>> items =
-        markup.tessellation ? ItemsOf(*markup.tessellation) : std::vector<DrawnItem>();
-    if (!items) ++losses_.drawings;
-    DrawnLines drawn(items.value_or(std::vector<DrawnItem>()));
-    Sketch sketch{markup.name(), KindOf(markup), markup.reading, std::move(drawn.texts), {}, PropertiesOf(markup)};
-    if (drawn.lines.empty() && sketch.texts.empty() && sketch.properties.empty()) {
-      ++losses_.markups;
-      return places;
-    }
-    if (!sketch.texts.empty()) sketch.plane = PlaneOf(sketch.texts[0]);
-    if (drawn.color) AddColor(*drawn.color, sketch.properties);
-    losses_.kinds += sketch.kind.code == kOther.code && markup.type() != MarkupType::Other;
-    for (const Lines& lines : Parted(std::move(drawn.lines))) {
-      sketch.lines = lines;
+    DrawnLines drawn = DrawnBy(markup);
+    losses_.pieces += drawn.left_out;
+    if (const auto* const gdt = As<GdtMarkup>(&markup)) losses_.values += !SayAll(gdt->Rows());
+    losses_.kinds += KindOf(markup).code == kOther.code && markup.type() != MarkupType::Other;
+    Sketch sketch{markup.name(), KindOf(markup), PlaneOf(markup, drawn.texts), std::move(drawn.texts)};
+    const Properties properties = PropertiesOf(markup);
+    for (Lines& lines : Parted(std::move(drawn.lines))) {
+      sketch.lines = std::move(lines);
+      sketch.properties = ColorsOf(sketch);
+      sketch.properties.insert(sketch.properties.end(), properties.begin(), properties.end());
       places.push_back(Put(sketch));
       sketch.texts.clear();
     }
@@ -196,31 +206,82 @@ class NotesOutput {
     return places;
   }
 
-  static Placement PlaneOf(const DrawnText& text) {
-    const Vec3 x = Normalized(text.right - text.origin), up = text.up - text.origin;
-    return {text.origin, x, Normalized(up - x * Dot(x, up))};
+  // With its leaders, as far as they are shown.
+  DrawnLines DrawnBy(const Markup& markup) {
+    std::vector<DrawnItem> all;
+    const auto add = [&](const TessellationMarkup* drawing) {
+      std::optional<std::vector<DrawnItem>> items = drawing ? ItemsOf(*drawing) : std::vector<DrawnItem>();
+      if (!items) ++losses_.drawings;
+      else std::ranges::move(*items, std::back_inserter(all));
+    };
+    add(markup.tessellation.get());
+    for (const Ref<Leader>& leader : markup.leaders)
+      if (Appearance().Below(*leader).IsVisible()) add(leader->tessellation.get());
+    return DrawnLines(all);
   }
 
-  static Properties PropertiesOf(const Markup& markup) {
-    Properties properties = MeaningOf(markup);
+  // Texts need one that they lie on.
+  static std::optional<Placement> PlaneOf(const Markup& markup, const std::vector<DrawnText>& texts) {
+    const auto lies_on = [&](const DrawnText& text) {
+      const Vec3 normal = markup.reading->Z();
+      const double near = 1e-3 * Distance(text.right, text.origin);
+      return std::ranges::all_of(std::array{text.origin, text.right, text.up}, [&](Vec3 corner) {
+        return std::abs(Dot(corner - markup.reading->origin, normal)) < near;
+      });
+    };
+    if (texts.empty() || (markup.reading && std::ranges::all_of(texts, lies_on))) return markup.reading;
+    const Vec3 x = Normalized(texts[0].right - texts[0].origin), up = texts[0].up - texts[0].origin;
+    return Placement{texts[0].origin, x, Normalized(up - x * Dot(x, up))};
+  }
+
+  // What readers take for attributes of the markup stands behind its meaning.
+  Properties PropertiesOf(const Markup& markup) const {
+    Properties properties;
     if (!Appearance().Below(markup).IsVisible()) properties.push_back({"blanked", "1"});
+    for (auto& property : MeaningOf(markup, factor_)) properties.push_back(std::move(property));
     for (const auto& attribute : markup.attributes())
       for (const AttributeValue& value : attribute->values) {
         const std::string title = TextOf(attribute->title);
         const auto* const text = std::get_if<std::string>(&value.value);
-        if (text && !Find(properties, title)) properties.push_back({title, *text});
+        if (text && title != kLineColor && title != kTextColor && title != "blanked")
+          properties.push_back({title, *text});
       }
     return properties;
   }
 
-  static void AddColor(const Color& color, Properties& properties) {
+  // The format has one colour for lines and one for texts. Where there are more, our reader finds them in lists.
+  static Properties ColorsOf(const Sketch& sketch) {
+    std::vector<Color> lines, texts;
+    for (const DrawnLine& line : sketch.lines) lines.push_back(line.color);
+    for (const DrawnText& text : sketch.texts) texts.push_back(text.color);
+    Properties properties;
+    for (const auto& [one, all, own, other] :
+         {std::tuple(kLineColor, kLineColors, &lines, &texts), {kTextColor, kTextColors, &texts, &lines}}) {
+      const std::vector<Color>& colors = own->empty() ? *other : *own;
+      if (colors.empty()) continue;
+      properties.push_back({std::string(one), TextOfColor(colors[0])});
+      if (std::ranges::count(*own, colors[0]) < std::ssize(*own))
+        properties.push_back({std::string(all), TextOfColors(*own)});
+    }
+    return properties;
+  }
+
+  static std::string TextOfColor(const Color& color) {
     char text[11];
     const auto part = [](float value) { return static_cast<unsigned>(std::lround(value * 255)) & 255; };
     std::snprintf(text, sizeof text, "0x%08X", part(color.blue) << 16 | part(color.green) << 8 | part(color.red));
-    for (const char* const key : {"PMIGeometryColor", "PMITextForegroundColor"}) {
-      std::erase_if(properties, [&](const auto& property) { return property.first == key; });
-      properties.push_back({key, text});
+    return text;
+  }
+
+  // "0x000000FF 3 0x00FF0000 1": each with how many follow each other.
+  static std::string TextOfColors(const std::vector<Color>& colors) {
+    std::string text;
+    for (auto first = colors.begin(); first != colors.end();) {
+      const auto end = std::find_if(first, colors.end(), [&](const Color& color) { return color != *first; });
+      text += (text.empty() ? "" : " ") + TextOfColor(*first) + ' ' + std::to_string(end - first);
+      first = end;
     }
+    return text;
   }
 
   // Older versions count the points of an annotation in 16 bits.
@@ -229,12 +290,13 @@ class NotesOutput {
     if (major_ >= 10) return {std::move(lines)};
     std::vector<Lines> parts(1);
     size_t count = 0;
-    for (const auto& [points, is_filled] : lines)
+    for (const auto& [points, is_filled, color] : lines)
       for (size_t from = 0; from == 0 || from + 1 < points.size();) {
         const size_t to = std::min(points.size(), from + kMost);
         if (count + to - from > kMost) parts.emplace_back(), count = 0;
         const auto begin = points.begin();
-        parts.back().push_back({{begin + static_cast<ptrdiff_t>(from), begin + static_cast<ptrdiff_t>(to)}, is_filled});
+        parts.back().push_back(
+            {{begin + static_cast<ptrdiff_t>(from), begin + static_cast<ptrdiff_t>(to)}, is_filled, color});
         count += to - from;
         from = to - 1;  // the pieces meet there
       }
@@ -346,7 +408,17 @@ class NotesOutput {
 
   // --- views
 
-  void PutView(const std::string& name, const Camera& camera) {
+  static double HalfOf(const Camera& camera, double field) {
+    return camera.is_orthographic ? field : Distance(camera.look_at, camera.location) * std::tan(field / 2);
+  }
+
+  static Properties StyleOf(const Camera& camera) {
+    const double width = HalfOf(camera, camera.x_fov), height = HalfOf(camera, camera.y_fov);
+    return {{"ModelViewCameraType", camera.is_orthographic ? "Orthographic" : "Perspective"},
+            {"AspectRatio", NumberText(width > 0 && height > 0 ? width / height : camera.aspect_ratio)}};
+  }
+
+  void PutView(const std::string& name, const Camera& camera, const Properties& style) {
     Vec3 sight = Normalized(camera.look_at - camera.location);
     if (sight == Vec3()) sight = {0, 0, -1};
     Vec3 right = Normalized(Cross(sight, camera.up));
@@ -358,22 +430,18 @@ class NotesOutput {
     double angle = 0, about_x = 0, about_y = 0, about_z = 0;
     turn.GetVectorAndAngle(axis, angle);
     turn.GetEulerAngles(gp_Extrinsic_XYZ, about_x, about_y, about_z);
-    const double distance = Distance(camera.look_at, camera.location);
-    const double half = camera.is_orthographic ? camera.y_fov : distance * std::tan(camera.y_fov / 2);
 
     Output& out = views_;
     out.Put(Vec3{axis.X(), axis.Y(), axis.Z()}), out.F32(angle / kDegree);
     out.Put(camera.location * factor_), out.Put(camera.look_at * factor_);
     out.Put(Vec3{about_x, about_y, about_z} * (1 / kDegree));
-    out.F32(2 * half * factor_);
+    out.F32(2 * HalfOf(camera, camera.y_fov) * factor_);
     out.F32(0), out.I32(0), out.I32(0);
     out.I32(static_cast<int32_t>(++view_count_));
     out.I32(IdOf(name));
     if (major_ < 10) return;
-    const Properties properties = {{"ModelViewCameraType", camera.is_orthographic ? "Orthographic" : "Perspective"},
-                                   {"AspectRatio", NumberText(camera.aspect_ratio)}};
-    out.I32(static_cast<int32_t>(properties.size()));
-    for (const auto& [key, value] : properties)
+    out.I32(static_cast<int32_t>(style.size()));
+    for (const auto& [key, value] : style)
       for (const std::string& text : {key, value}) out.Text(text), out.U8(0);
   }
 
@@ -397,8 +465,9 @@ void NoteLosses::Tell() const {
     if (count) Report(Severity::Warning, what + std::to_string(count));
   };
   tell(drawings, "Annotations without their drawing, since that turns to the viewer: ");
-  tell(kinds, "Annotations of kinds that the format doesn't know, which are only drawn: ");
-  tell(markups, "Annotations that are left out, since they have no drawing and nothing that the format knows: ");
+  tell(pieces, "Symbols, points and pictures in annotations that the format can't have: ");
+  tell(values, "Annotations with values that the format can't have: ");
+  tell(kinds, "Annotations of kinds that the format doesn't know, which other programs only draw: ");
   tell(links, "Links of annotations that the format can't have: ");
   tell(views, "Views that are left out, since they have no camera: ");
   tell(changes, "Changes by views that the format can't have, which are to hide whole components only: ");

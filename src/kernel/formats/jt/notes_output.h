@@ -19,7 +19,7 @@ struct NotesToWrite {
 
 // What the format has no place for, in all elements of a file.
 struct NoteLosses {
-  size_t drawings = 0, kinds = 0, markups = 0, links = 0, views = 0, changes = 0;
+  size_t drawings = 0, pieces = 0, kinds = 0, values = 0, links = 0, views = 0, changes = 0;
   void Tell() const;
 };
 

@@ -20,9 +20,10 @@ namespace kvn::kernel::jt {
 class NumberedPieces {
  public:
   struct Face {
-    Ref<RepresentationItem> item;  // null for numbers that no face has
-    uint32_t index = 0;            // in the item
+    Ref<RepresentationItem> item;
+    uint32_t index = 0;  // in the item
   };
+  using FacePieces = std::vector<Face>;  // several where a face was cut; none for numbers that no face has
 
   NumberedPieces();
   NumberedPieces(NumberedPieces&&) noexcept;
@@ -35,14 +36,16 @@ class NumberedPieces {
   void SetFace(uint32_t number, const Face& face);
   void Append(NumberedPieces&& others);
 
-  const std::vector<Face>& faces() const { return faces_; }
-  // Null for a piece that isn't there.
-  Ref<MarkupLinkedItem> LinkToFace(uint32_t number) const;
-  Ref<MarkupLinkedItem> LinkToEdge(uint32_t number);
+  const std::vector<FacePieces>& faces() const { return faces_; }
+  // To all pieces of one that was cut.
+  std::vector<Ref<MarkupLinkedItem>> LinksToFace(uint32_t number) const;
+  std::vector<Ref<MarkupLinkedItem>> LinksToEdge(uint32_t number);
 
  private:
-  std::vector<Face> faces_;
-  std::vector<TopoDS_Edge> edges_;
+  static Ref<MarkupLinkedItem> LinkTo(const Face& face);
+
+  std::vector<FacePieces> faces_;
+  std::vector<std::vector<TopoDS_Edge>> edges_;
   std::vector<Ref<RepresentationItem>> bodies_;  // that have these edges
   std::unique_ptr<PieceFinder> finder_;          // of edges, from the first that is asked for
 };

@@ -32,6 +32,14 @@ enum class Subject : uint8_t {
 using PmiProperties = std::vector<std::pair<std::string, std::string>>;
 const std::string* Find(const PmiProperties& properties, std::string_view key);  // null for none
 
+// The colours of a sketch, and lists of our own where it has several.
+inline constexpr std::string_view kLineColor = "PMIGeometryColor", kTextColor = "PMITextForegroundColor",
+                                  kLineColors = "lineColors", kTextColors = "textColors";
+
+// Of ours, beside what a view shows: the plane that its annotations lie on.
+inline constexpr std::string_view kViewPlane = "viewPlane", kViewPlaneX = "viewPlaneX", kViewPlaneY = "viewPlaneY",
+                                  kIsAnnotationView = "isAnnotationView";
+
 // A face or edge of a part, by its number there.
 struct Piece {
   bool is_edge;

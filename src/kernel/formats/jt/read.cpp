@@ -9,6 +9,7 @@
 #include "kernel/formats/jt/node_properties.h"
 #include "kernel/formats/jt/note_links.h"
 #include "kernel/formats/jt/view_components.h"
+#include "kernel/formats/shared/tolerance_frame.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
@@ -242,6 +243,7 @@ class TreeReader {
     if (!notes.construction.empty() && !occurrence.part) occurrence.part = Make<PartDefinition>();
     jt::NoteLinks links(pmi, occurrence, parts_);
     std::vector<Ref<AnnotationEntity>> annotations = links.Connect(notes.items);
+    LinkDatums(annotations);
     lost_links_ += links.lost();
     const auto add = [&](auto& holder) {
       std::ranges::move(annotations, std::back_inserter(holder.annotations));

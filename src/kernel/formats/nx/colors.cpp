@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "kernel/formats/nx/objects.h"
+#include "kernel/formats/nx/records.h"
 
 namespace kvn::kernel::nx {
 namespace {
@@ -38,9 +39,15 @@ uint32_t ColorOfFaces(ObjectInput in, uint32_t body_color) try {
 
 }  // namespace
 
-std::vector<Color> ReadPalette(std::string_view model) {
-  constexpr std::string_view kList = "\x01\x80\xD9";
+std::vector<Color> ReadPalette(std::string_view model, const ObjectStore* objects) {
   constexpr size_t kCount = 217;
+  for (size_t i = 0; objects && i < objects->objects().size(); ++i) try {
+      if (objects->objects()[i].kind != "COLOR_table") continue;
+      StoredInput in(*objects, i);
+      if (Record record = ReadRecord(in); record.colors.size() == kCount) return std::move(record.colors);
+    } catch (const ReadFailure&) {  // older models have it in the same way, newer ones elsewhere too
+    }
+  constexpr std::string_view kList = "\x01\x80\xD9";
   for (size_t at = model.find(kList); at != model.npos; at = model.find(kList, at + 1)) try {
       std::vector<Color> palette;
       for (ObjectInput in(model, at + kList.size()); palette.size() < kCount;) palette.push_back(ReadColor(in));
@@ -50,14 +57,17 @@ std::vector<Color> ReadPalette(std::string_view model) {
   return {};
 }
 
-BodyColors::BodyColors(std::string_view model, std::string_view objects) {
+std::optional<Color> ColorAt(uint32_t number, const std::vector<Color>& palette) {
+  return number < palette.size() ? std::optional(palette[number]) : std::nullopt;
+}
+
+BodyColors::BodyColors(const std::vector<Color>& palette, std::string_view objects) : palette_(palette) {
   try {
     const std::vector<ObjectPlace> places = ObjectsIn(objects);
     for (size_t i = 0; i < places.size(); ++i) {
       const size_t end = i + 1 < places.size() ? places[i + 1].at : objects.size();
       objects_.emplace(places[i].number, objects.substr(places[i].at, end - places[i].at));
     }
-    palette_ = ReadPalette(model);
   } catch (const ReadFailure&) {  // the bodies are worth having without colours too
   }
 }
@@ -72,8 +82,7 @@ std::optional<Color> BodyColors::Of(uint32_t body) const try {
   if (start == record.npos || !record.substr(std::min(middle, record.size())).starts_with(kMiddle)) return {};
   ObjectInput in(record, middle + kMiddle.size() + 3);
   const uint32_t own = in.Whole(), color = ColorOfFaces(in, own);
-  if (color < 1 || color > palette_.size()) return {};
-  return palette_[color - 1];
+  return ColorAt(color - 1, palette_);
 } catch (const ReadFailure&) {
   return {};
 }

@@ -11,12 +11,6 @@ namespace kvn::kernel::nx {
 // In which the part is measured, in millimetres.
 double UnitOf(std::string_view structure);
 
-// In which the components of older files have their parts.
-std::vector<std::string> FilesOfForeign(std::string_view references, LoadBudget& budget);
-
-// Besides the one that the stream is of.
-bool NamesOtherParts(std::string_view references, LoadBudget& budget);
-
 // Nothing for a part. The first stream has the places and names, the second the files that both refer to. Throws
 // ReadFailure where a place can't be told.
 ProductStructure ReadComponents(std::string_view structure, std::string_view references, LoadBudget& budget);

@@ -11,8 +11,6 @@ namespace {
 
 using std::string_view_literals::operator""sv;
 
-constexpr uint32_t kPacked = 10;  // the first version whose list is packed too
-
 }  // namespace
 
 // Reads the list of the objects: their kinds, how many there are of each, and where they begin.
@@ -222,16 +220,6 @@ std::string_view StoredInput::Field() {
   return store_.FieldNumbered(Byte());
 }
 
-bool StoredInput::HasField(std::string_view name) {
-  const StoredInput before = *this;
-  try {
-    if (!is_fixed_ && Field() == name) return true;
-  } catch (const ReadFailure&) {  // something else
-  }
-  in_ = before.in_;
-  return false;
-}
-
 // Near ones by how far away they are.
 size_t StoredInput::AnyObject() {
   const size_t count = store_.objects().size();
@@ -273,11 +261,10 @@ Vec3 StoredInput::Point() {
 
 std::string StoredInput::Text() {
   const StoredObject& object = store_.objects()[object_];
-  constexpr char kCommon = 6;
-  if (!is_fixed_ && in_.at() < object.bytes.size() && object.bytes[in_.at()] == kCommon) {
-    Byte();
-    return store_.CommonText(object.kind, in_.Whole());
-  }
+  constexpr char kKnown = 5, kCommon = 6;
+  const char kind = in_.at() < object.bytes.size() ? object.bytes[in_.at()] : '\0';
+  if (!is_fixed_ && kind == kKnown) return in_.Name(), std::string();
+  if (!is_fixed_ && kind == kCommon) return Byte(), store_.CommonText(object.kind, in_.Whole());
   if (!is_fixed_) return in_.Text();
   Byte();
   std::string text;

@@ -16,6 +16,9 @@ namespace kvn::kernel::nx {
 
 class StoredInput;
 
+constexpr uint32_t kNewer = 9;    // the first version that says a little more of many objects
+constexpr uint32_t kPacked = 10;  // the first one whose list is packed too
+
 struct StoredObject {
   std::string_view kind;  // "PMI::Note"
   std::string_view bytes;
@@ -64,7 +67,6 @@ class StoredInput {
   uint32_t Long();
   uint32_t Mask();                          // of what an object has
   std::string_view Field();                 // the name of one that not all objects have
-  bool HasField(std::string_view name);     // whether it follows here; then its value is next
   size_t Object();                          // the place of another one in the store, or kNone
   std::optional<uint32_t> ForeignObject();  // the number of one in another file
   double Number();

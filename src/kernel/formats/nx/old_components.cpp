@@ -3,9 +3,9 @@
 #include <cmath>
 
 #include "base/text.h"
-#include "kernel/formats/nx/components.h"
 #include "kernel/formats/nx/file.h"
 #include "kernel/formats/nx/records.h"
+#include "kernel/formats/nx/references.h"
 #include "kernel/formats/shared/copied_text.h"
 #include "kernel/formats/shared/placement.h"
 

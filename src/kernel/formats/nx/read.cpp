@@ -1,12 +1,9 @@
 #include <algorithm>
-#include <cmath>
-#include <set>
-#include <span>
+#include <unordered_map>
+#include <unordered_set>
 
 #include "base/progress.h"
 #include "base/report.h"
-#include "kernel/engines/mass_properties.h"
-#include "kernel/formats/jt/jt.h"
 #include "kernel/formats/nx/annotations.h"
 #include "kernel/formats/nx/colors.h"
 #include "kernel/formats/nx/components.h"
@@ -14,32 +11,24 @@
 #include "kernel/formats/nx/file.h"
 #include "kernel/formats/nx/nx.h"
 #include "kernel/formats/nx/old_components.h"
+#include "kernel/formats/nx/piece_links.h"
 #include "kernel/formats/nx/records.h"
+#include "kernel/formats/nx/references.h"
+#include "kernel/formats/nx/saved_views.h"
+#include "kernel/formats/nx/shown_bodies.h"
 #include "kernel/formats/nx/shown_components.h"
 #include "kernel/formats/parasolid/streams.h"
 #include "kernel/formats/shared/little_endian.h"
+#include "kernel/formats/shared/tolerance_frame.h"
 #include "kernel/formats/shared/xml.h"
-#include "kernel/geometry/error.h"
-#include "kernel/graphics/tables.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
-#include "kernel/model/place.h"
 #include "kernel/model/product_occurrence.h"
-#include "kernel/topology/topology.h"
 
 namespace kvn::kernel {
 namespace {
 
 using namespace nx;
-
-// How little two bodies look like each other: 0 for the same. Meshes lie within round bodies.
-double DifferenceOfEnds(const DisplayedBody& a, const DisplayedBody& b) {
-  const double size = std::max(a.box.Diagonal(), 1e-6);
-  return std::max(Distance(a.box.min, b.box.min), Distance(a.box.max, b.box.max)) / size;
-}
-double Difference(const DisplayedBody& a, const DisplayedBody& b) {
-  return std::max(DifferenceOfEnds(a, b), std::abs(a.area - b.area) / std::max({a.area, b.area, 1e-12}));
-}
 
 class Reader {
  public:
@@ -62,7 +51,8 @@ class Reader {
     }
     const bool is_part = root->children().empty() && !are_components_damaged;
     const bool wants_bodies = options_.WantsBodies();
-    if (wants_bodies || !is_part) part->items = Shown(AllItems());
+    std::vector<TransmittedItem> bodies;
+    if (wants_bodies || !is_part) part->items = Shown(bodies = AllBodies());
     const bool are_bodies_damaged = model_file_.empty() || lost_ > 0;  // else there are none: a part of sketches, say
     if (part->items.empty() && is_part && wants_bodies && are_bodies_damaged) throw ReadFailure{};
     if (part->items.empty() && are_components_damaged) throw ReadFailure{};
@@ -71,15 +61,12 @@ class Reader {
         NamesOtherParts(ReadEither("ExternalReferences"), source_.budget()))
       throw ReadFailure{ReadStatus::TooOld};
     if (are_components_damaged) Report(Severity::Warning, "What the file says of components can't be read");
-    if (store_) AddAnnotations(*store_, options_, model_.unit, *part);
-    if (!part->items.empty() || !part->annotations.empty()) root->part = std::move(part);
+    AddAnnotations(bodies, *part);
+    if (!part->items.empty() || !part->annotations.empty() || !part->views.empty()) root->part = std::move(part);
     model_.roots = {root};
   }
 
  private:
-  using Items = std::vector<Ref<RepresentationItem>>;
-  using Colors = std::vector<std::optional<Color>>;
-
   static std::optional<ObjectStore> StoreOf(const std::string& model) try {
     if (model.empty()) return {};
     constexpr uint32_t kFirstKnown = 8;  // older ones have the same values in another order
@@ -116,7 +103,7 @@ class Reader {
                                       : ReadComponents(structure_, references, source_.budget()),
                    source_, options_, model_, root);
     if (root.children().empty()) return;
-    model_.when_complete = [&root, shown = ReadShownComponents(ComponentSection(model_file_), ReadPalette(model_file_)),
+    model_.when_complete = [&root, shown = ReadShownComponents(ComponentSection(model_file_), palette_),
                             unit = model_.unit] { ShowWithin(root, shown, unit); };
   }
 
@@ -126,137 +113,69 @@ class Reader {
     return stream.empty() ? file_.Read("UG_PART/" + name) : stream;
   }
 
-  Items AllItems() {
-    Items items;
+  std::vector<TransmittedItem> AllBodies() {
+    std::vector<TransmittedItem> bodies;
     const std::vector<std::string> streams = TransmittedStreams(model_file_, source_.budget().unpacked);
     ProgressScope progress("Reading NX file", static_cast<int32_t>(streams.size()));
     for (const std::string& stream : streams) {
       progress.Offer(1);
       try {
-        for (TransmittedItem& item : ReadTransmittedBodies(stream, 1000 / model_.unit, options_.parasolid))
-          items.push_back(std::move(item.item));
+        std::ranges::move(ReadTransmittedBodies(stream, 1000 / model_.unit, options_.parasolid),
+                          std::back_inserter(bodies));
       } catch (const ReadFailure&) {
         if (IsBreakRequested()) throw;
         ++lost_;
       }
     }
     if (lost_ > 0) Report(Severity::Warning, "Streams of bodies that can't be read: " + std::to_string(lost_));
-    return items;
-  }
-
-  // What was shown has a mesh. Other bodies were steps on the way, and some of those shown exist as meshes only.
-  Items Shown(Items items) const {
-    const std::string meshes = ReadEither("JT"), objects = file_.Read("FastLoad/RMFastLoad");
-    std::vector<DisplayedBody> displayed = DisplayedBodies(meshes, source_.budget().unpacked);
-    if (displayed.empty()) return items;
-    const std::set<uint32_t> never_seen = NeverSeen();
-    std::erase_if(displayed, [&](const DisplayedBody& body) { return never_seen.contains(body.number); });
-    if (displayed.empty()) return {};
-    const BodyColors table(model_file_, objects);
-    Colors colors;
-    for (const DisplayedBody& body : displayed) colors.push_back(table.Of(body.number));
-    const bool are_all_shown = displayed.size() == items.size();
-    if (are_all_shown && std::ranges::count(colors, colors.front()) == std::ssize(colors)) {
-      Paint(items, colors.front());
-      return items;
-    }
-    const std::vector<size_t> matches = Match(displayed, items);
-    for (size_t i = 0; i < displayed.size(); ++i)
-      if (matches[i] < items.size()) Paint({&items[matches[i]], 1}, colors[i]);
-    return are_all_shown ? items : Replace(items, displayed, colors, matches);
-  }
-
-  // Views that cut the model keep the pieces on layers that nobody has. By the numbers of their meshes.
-  std::set<uint32_t> NeverSeen() const {
-    constexpr uint32_t kLastLayer = 256;
-    std::set<uint32_t> bodies;
-    for (size_t i = 0; store_ && i < store_->objects().size(); ++i) {
-      const StoredObject& object = store_->objects()[i];
-      if (object.kind != "Facet::JT::Body") continue;
-      try {
-        StoredInput in(*store_, i);
-        if (!ReadRecord(in).is_whole) continue;
-        if (in.HasField("m_checksum")) in.Text();
-        if (ReadLook(in).layer > kLastLayer) bodies.insert(object.number);
-      } catch (const ReadFailure&) {  // it is shown
-      }
-    }
     return bodies;
   }
 
-  // The item that each body shows; their number where there is none.
-  std::vector<size_t> Match(const std::vector<DisplayedBody>& displayed, const Items& items) const {
-    std::vector<std::optional<DisplayedBody>> measures;
-    for (const auto& item : items) measures.push_back(MeasuresOf(*item));
-    std::vector<size_t> found(displayed.size(), items.size());
-    // Where the areas differ, the body isn't quite as it should be, but still the one that is shown.
-    for (const auto difference : {Difference, DifferenceOfEnds})
-      for (size_t k = 0; k < displayed.size(); ++k) {
-        if (found[k] < items.size()) continue;
-        double least = 0.1;
-        for (size_t i = 0; i < items.size(); ++i)
-          if (const double now = measures[i] ? difference(displayed[k], *measures[i]) : 1; now < least)
-            least = now, found[k] = i;
-        if (found[k] < items.size()) measures[found[k]].reset();  // it shows no other
-      }
-    return found;
-  }
-
-  static void Paint(std::span<const Ref<RepresentationItem>> items, const std::optional<Color>& color) {
-    for (const auto& item : items)
-      if (color) SetColor(*item, *color);
-  }
-
-  // Meshes for the bodies that match no item, then the items that match one.
-  Items Replace(const Items& items, const std::vector<DisplayedBody>& displayed, const Colors& colors,
-                const std::vector<size_t>& matches) const {
-    Items shown;
-    size_t lost = 0;
-    for (size_t i = 0; i < displayed.size(); ++i) {
-      if (matches[i] < items.size()) continue;
-      const Items meshes = MeshesOf(displayed[i]);
-      Paint(meshes, colors[i]);
-      shown.insert(shown.end(), meshes.begin(), meshes.end());
-      lost += meshes.empty();
-    }
-    if (lost > 0)
-      Report(Severity::Warning,
-             "Bodies that the file has as meshes only, which can't be read: " + std::to_string(lost));
-    for (size_t i = 0; i < items.size(); ++i)
-      if (std::ranges::find(matches, i) != matches.end()) shown.push_back(items[i]);
-    return shown;
-  }
-
-  Items MeshesOf(const DisplayedBody& body) const try {
+  Items Shown(const std::vector<TransmittedItem>& bodies) const {
     Items items;
-    ModelFile model;
-    const double metre = 1000 / model_.unit;
-    ReadJt(source_.Piece("body.jt", std::string(body.file)), options_, model);
-    ForEachItem(model, [&](RepresentationItem& item, const Place&) {
-      auto* const mesh = As<Tessellation3D>(item.tessellation());
-      if (!mesh) return;
-      for (float& value : mesh->coordinates) value *= static_cast<float>(metre);
-      mesh->origin = mesh->origin * metre;
-      items.push_back(&item);
-    });
-    return items;
-  } catch (const ReadFailure&) {
-    return {};
+    for (const TransmittedItem& body : bodies) items.push_back(body.item);
+    const std::string meshes = ReadEither("JT"), objects = file_.Read("FastLoad/RMFastLoad");
+    const std::vector<DisplayedBody> displayed = DisplayedBodies(meshes, source_.budget().unpacked);
+    if (displayed.empty()) return items;
+    const std::unordered_map<uint32_t, StoredLook> looks = LooksOfMeshes();
+    const BodyColors colors(palette_, objects);
+    std::vector<SeenBody> seen;
+    for (const DisplayedBody& body : displayed) {
+      constexpr uint32_t kLastLayer = 256;  // views that cut the model keep the pieces on layers that nobody has
+      const auto look = looks.find(body.number);
+      if (look != looks.end() && look->second.layer > kLastLayer) continue;
+      std::optional<Color> color = colors.Of(body.number);
+      if (!color && look != looks.end()) color = ColorAt(look->second.color, palette_);
+      seen.push_back({body, color});
+    }
+    return ShownItems(items, seen, source_, options_, model_.unit);
   }
 
-  std::optional<DisplayedBody> MeasuresOf(RepresentationItem& item) const {
-    constexpr double kRough = 0;  // others differ by more
-    const auto* const body = As<BrepModel>(&item);
-    const auto box = body && body->brep ? body->brep->BoundingBox() : std::nullopt;
-    if (!box) return {};
-    const double metre = model_.unit / 1000;
-    DisplayedBody measures{{box->min * metre, box->max * metre}};
-    try {
-      measures.area = PropertiesOf(*body->brep, {}, kRough).surface.mass * metre * metre;
-    } catch (const GeometryError&) {
-      // Its ends tell it too.
-    }
-    return measures;
+  // By their numbers.
+  std::unordered_map<uint32_t, StoredLook> LooksOfMeshes() const {
+    std::unordered_map<uint32_t, StoredLook> looks;
+    for (size_t i = 0; store_ && i < store_->objects().size(); ++i) try {
+        const StoredObject& object = store_->objects()[i];
+        if (object.kind != "Facet::JT::Body") continue;
+        StoredInput in(*store_, i);
+        if (ReadRecord(in).is_whole) looks[object.number] = ReadLook(in);
+      } catch (const ReadFailure&) {  // it is seen
+      }
+    return looks;
+  }
+
+  void AddAnnotations(const std::vector<TransmittedItem>& bodies, PartDefinition& part) const {
+    if (!store_ || !options_.read_pmi) return;
+    Annotations annotations = ReadAnnotations(*store_, options_.pmi, palette_);
+    std::unordered_set<const RepresentationItem*> items;
+    for (const auto& item : part.items) items.insert(item.get());
+    std::vector<const TransmittedItem*> shown;
+    for (const TransmittedItem& body : bodies)
+      if (items.contains(body.item.get())) shown.push_back(&body);
+    LinkAnnotations(annotations, shown);
+    part.annotations = std::move(annotations.items), part.views = std::move(annotations.views);
+    FitOutdatedViews(part, annotations.rooms);
+    LinkDatums(part.annotations);
   }
 
   void AddAttributes(ProductOccurrence& root) const {
@@ -278,6 +197,7 @@ class Reader {
   const std::string model_file_ = file_.Read("UG_PART/UG_PART");
   const std::string structure_ = file_.Read("FastLoad/Structure");  // empty until 2012
   const std::optional<ObjectStore> store_ = StoreOf(model_file_);
+  const std::vector<Color> palette_ = ReadPalette(model_file_, store_ ? &*store_ : nullptr);
   size_t lost_ = 0;  // streams of bodies
 };
 

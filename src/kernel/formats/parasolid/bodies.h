@@ -44,7 +44,9 @@ class TransmittedBodies {
   struct Attempt {
     std::unordered_map<uint32_t, TopoDS_Vertex> vertices = {};
     std::unordered_map<uint32_t, Edge> edges = {};
+    std::vector<std::pair<uint32_t, TopoDS_Edge>> edges_now = {};  // some are cut when bodies are completed
     std::unordered_map<uint32_t, TopoDS_Face> faces = {};
+    std::unordered_set<uint32_t> lost_faces = {};
     std::vector<std::pair<uint32_t, TopoDS_Face>> further_faces = {};  // where healing made several of one
     std::unordered_set<uint32_t> filled = {};                          // faces with a surface that their borders made
     FaceMaker face_maker = {};

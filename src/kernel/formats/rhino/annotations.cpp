@@ -7,10 +7,10 @@
 
 #include "base/angles.h"
 #include "base/text.h"
-#include "kernel/fonts/text_shape.h"
+#include "kernel/formats/shared/annotation_sketch.h"
+#include "kernel/graphics/tables.h"
 #include "kernel/markup/dimension.h"
 #include "kernel/markup/rich_text.h"
-#include "kernel/tessellation/markup_stream.h"
 
 namespace kvn::kernel::rhino {
 namespace {
@@ -212,8 +212,9 @@ Annotation ArrowFrom(Vec3 tail, Vec3 tip) {
 
 class Drawer {
  public:
-  Drawer(const Annotation& annotation, uint32_t color) : a_(annotation), writer_(*drawing_) {
-    writer_.SetColor(color);
+  Drawer(const Annotation& annotation, uint32_t color) : a_(annotation) {
+    sketch_.plane = a_.plane;
+    if (const Color* const known = Tables().ColorAt(color)) sketch_.color = *known;
     height_ = a_.style.height * a_.style.scale, arrow_ = a_.style.arrow * a_.style.scale;
     if (!(height_ > 0)) height_ = 1;
   }
@@ -240,34 +241,16 @@ class Drawer {
   }
 
   void Line(std::span<const Vec2> points) {
-    std::vector<Vec3> line;
+    std::vector<Vec3>& line = sketch_.lines.emplace_back().points;
     for (const Vec2 point : points) line.push_back(InSpace(point));
-    writer_.AddShape(Drawing::Polyline, line);
   }
   void Line(Vec2 from, Vec2 to) { Line(std::array{from, to}); }
+  void Arrow(Vec2 tip, Vec2 way) { sketch_.AddArrow(InSpace(tip), InSpace(way) - InSpace({}), arrow_); }
 
-  void Arrow(Vec2 tip, Vec2 way) {
-    const Vec2 back = tip - Unit(way) * arrow_, side = Vec2{-Unit(way).y, Unit(way).x} * (arrow_ / 6);
-    writer_.AddShape(Drawing::Triangles, std::array{InSpace(tip), InSpace(back + side), InSpace(back - side)});
-  }
-
-  // Lines one below the other.
   void Write(const std::string& text, Vec2 place, Vec2 anchor, Vec2 x = {1, 0}) {
-    constexpr double kSpacing = 1.6;
-    static const fonts::Font kFont;
-    const Vec3 across = (a_.plane.x * x.x + a_.plane.y * x.y) * height_, up = Cross(a_.plane.Z(), across);
-    const double depth = kSpacing * static_cast<double>(std::ranges::count(text, '\n'));
-    double line_up = depth - anchor.y * (depth + 1);
-    writer_.SetFont(KeyOf(kFont));
-    for (size_t start = 0; start <= text.size(); line_up -= kSpacing) {
-      const size_t end = std::min(text.find('\n', start), text.size());
-      const std::string line(Trimmed(std::string_view(text).substr(start, end - start)));
-      start = end + 1;
-      if (line.empty()) continue;
-      const double width = WidthOf(line, kFont);
-      writer_.AddTextAt(line, width, InSpace(place) - across * (anchor.x * width) + up * line_up, across, up);
-    }
-    drawing_->label = text;
+    const Vec3 across = a_.plane.x * x.x + a_.plane.y * x.y;
+    sketch_.AddLines(LinesOf(text), {InSpace(place), across, Cross(a_.plane.Z(), across)}, height_, anchor);
+    written_ = text;
   }
 
   void DrawLeader() {
@@ -354,17 +337,19 @@ class Drawer {
 
   template <class T>
   Ref<Markup> Finished(Ref<T> markup) {
-    if (drawing_->codes.empty() || (a_.points.empty() && Trimmed(drawing_->label).empty())) return nullptr;
-    if constexpr (std::is_same_v<T, TextMarkup>) markup->texts = {drawing_->label};
-    markup->set_name(drawing_->label);
+    if (a_.points.empty() && Trimmed(written_).empty()) return nullptr;
+    markup->tessellation = DrawingOf(sketch_, {});
+    if (!markup->tessellation) return nullptr;
+    if constexpr (std::is_same_v<T, TextMarkup>) markup->texts = {written_};
+    markup->set_name(written_);
     markup->reading = a_.plane;
-    markup->tessellation = drawing_;
+    markup->tessellation->label = written_;
     return Ref<Markup>(markup.get());
   }
 
   const Annotation& a_;
-  Ref<TessellationMarkup> drawing_ = Make<TessellationMarkup>();
-  MarkupWriter writer_;
+  AnnotationSketch sketch_;
+  std::string written_;
   double height_ = 1, arrow_ = 1;
 };
 

@@ -291,6 +291,8 @@ void ReadRhino(const Source& source, const LoadOptions& options, ModelFile& mode
   rhino::ModelBuilder builder(source, options, file);
   builder.Build(*root, progress);
   builder.ReportLosses();
+  const bool is_whole = !file.losses.count() && file.left_out.empty();
+  if (!is_whole && !root->part && root->children().empty()) throw ReadFailure{};
   model.roots.push_back(std::move(root));
 }
 

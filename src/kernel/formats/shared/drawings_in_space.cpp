@@ -200,7 +200,8 @@ class SpaceMaker {
                             : std::nullopt;
     if (!dashes) return layer.AddLine(points, Tables().AddStyle(look));
     look.pattern = kNoIndex;
-    for (const std::vector<Vec3>& dash : *dashes) layer.AddLine(dash, Tables().AddStyle(look));
+    const uint16_t style = Tables().AddStyle(look);
+    for (const std::vector<Vec3>& dash : *dashes) layer.AddLine(dash, style);
     dashes_left_ -= std::min(dashes->size(), dashes_left_);
   }
 

@@ -22,5 +22,12 @@ std::vector<std::string> SignsAndTextsIn(std::string_view cell);
 Ref<FeatureControlFrame> FrameOf(const std::vector<std::string>& texts);
 // These texts for the rows of a frame.
 std::vector<std::string> FrameTexts(const std::vector<const DrawingRow*>& rows);
+// False where the values have what frames have no signs for.
+bool SayAll(const std::vector<const DrawingRow*>& rows);
+// Whether a text is the row as it may be drawn: "⌀ 0.50 A", behind its first sign.
+bool Writes(const std::string& text, const DrawingRow& row);
+
+// Frames name datums by their letters: leads them to those of the same part.
+void LinkDatums(const std::vector<Ref<AnnotationEntity>>& annotations);
 
 }  // namespace kvn::kernel

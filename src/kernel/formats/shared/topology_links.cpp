@@ -1,6 +1,13 @@
 #include "kernel/formats/shared/topology_links.h"
 
+#include <BRepBndLib.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
+#include <BRep_Tool.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+#include <algorithm>
+#include <cmath>
 #include <optional>
 
 #include "kernel/topology/shape.h"
@@ -55,6 +62,20 @@ void PieceFinder::Note(const TopoDS_Shape& shape, BrepData& body, Kind kind, std
   known->second = piece;
 }
 
+void LinkToSubjects(const std::vector<MarkupSubjects>& markups, const std::vector<Ref<RepresentationItem>>& items) {
+  PieceFinder pieces;
+  bool has_any = false;
+  for (const auto& [markup, shapes] : markups)
+    for (const TopoDS_Shape& shape : shapes) pieces.Want(shape), has_any = true;
+  for (const auto& item : items)
+    if (auto* const body = As<BrepModel>(item.get()); body && has_any) pieces.Search(*body);
+  for (const auto& [markup, shapes] : markups)
+    for (const TopoDS_Shape& shape : shapes) {
+      auto link = Make<MarkupLinkedItem>();
+      if (pieces.SetTarget(shape, *link)) markup->linked_items.push_back(link);
+    }
+}
+
 TopoDS_Shape ShapeAt(const std::vector<TopoDS_Face>& faces, const ReferenceOnTopology& piece) {
   const std::vector<uint32_t>& at = piece.indices;
   if (at.empty() || at[0] >= faces.size()) return {};
@@ -64,6 +85,34 @@ TopoDS_Shape ShapeAt(const std::vector<TopoDS_Face>& faces, const ReferenceOnTop
   if (at[1] >= loops.size()) return {};
   const std::vector<TopoDS_Edge> edges = CoEdgesOf(loops[at[1]], faces[at[0]]);
   return at[2] < edges.size() ? TopoDS_Shape(edges[at[2]]) : TopoDS_Shape();
+}
+
+PiecesInSpace::PiecesInSpace(const std::vector<TopoDS_Face>& faces) {
+  constexpr double kNear = 1e-5;  // in the size of all
+  Bnd_Box all;
+  const auto add = [&](const TopoDS_Shape& shape) {
+    Bnd_Box room;
+    BRepBndLib::Add(shape, room, false);
+    all.Add(room);
+    pieces_.push_back({shape, room});
+  };
+  for (const TopoDS_Face& face : faces)
+    for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next())
+      if (!BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) add(edge.Current());
+  for (const TopoDS_Face& face : faces) add(face);
+  if (!all.IsVoid()) near_ = kNear * std::sqrt(all.SquareExtent());
+}
+
+TopoDS_Shape PiecesInSpace::At(Vec3 point) const {
+  const gp_Pnt place(point.x, point.y, point.z);
+  const Bnd_Box around(place.XYZ() - gp_XYZ(near_, near_, near_), place.XYZ() + gp_XYZ(near_, near_, near_));
+  const TopoDS_Vertex vertex = BRepBuilderAPI_MakeVertex(place);
+  const auto found = std::ranges::find_if(pieces_, [&](const Piece& piece) {
+    if (piece.room.IsOut(around)) return false;
+    const BRepExtrema_DistShapeShape distance(vertex, piece.shape);
+    return distance.IsDone() && distance.Value() <= near_;
+  });
+  return found == pieces_.end() ? TopoDS_Shape() : found->shape;
 }
 
 }  // namespace kvn::kernel

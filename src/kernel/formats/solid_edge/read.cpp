@@ -1,5 +1,7 @@
+#include "base/report.h"
 #include "kernel/formats/parasolid/streams.h"
 #include "kernel/formats/shared/compound_file.h"
+#include "kernel/formats/shared/little_endian.h"
 #include "kernel/formats/shared/property_set.h"
 #include "kernel/formats/solid_edge/components.h"
 #include "kernel/formats/solid_edge/default_colors.h"
@@ -45,6 +47,7 @@ class Reader {
       for (TransmittedItem& item : ReadTransmittedBodies(*stream, 1000 / model_.unit, options_.parasolid))
         part->items.push_back(std::move(item.item));
     PaintPlainOnes(*part);
+    ReportAnnotations();
     if (PhysicalMaterialValues material{Material()}; !material.name.empty()) SetPhysicalMaterial(*part, material);
     root.part = std::move(part);
   }
@@ -62,9 +65,18 @@ class Reader {
     const auto attachments = file_.Read("Attachments");
     if (!attachments) throw NothingToShow();
     FillOccurrence(ReadComponents(*attachments), source_, options_, model_, root);
-    model_.when_complete = [&root, shown = ReadShownComponents(file_.Read("IOT/Default").value_or(""))] {
-      ShowWithin(root, shown);
-    };
+    const auto stream = file_.Read("IOT/Default");
+    if (!stream || stream->empty()) return;
+    if (auto shown = ReadShownComponents(*stream))
+      model_.when_complete = [&root, shown = std::move(*shown)] { ShowWithin(root, shown); };
+    else Report(Severity::Warning, "Which components are hidden can't be read: all are shown");
+  }
+
+  // Those of the part itself; its drawings are other files.
+  void ReportAnnotations() const {
+    const std::string dimensions = file_.Read("PMIAnnotDimSubStorage/PMIDesignDimStream").value_or("");
+    if (const auto count = LittleEndian<uint32_t>(dimensions, 0); options_.read_pmi && count > 0)
+      Report(Severity::Message, "Dimensions that can't be read: " + std::to_string(count));
   }
 
   void AddProperties(ProductOccurrence& root) const {

@@ -23,7 +23,7 @@ void PassSettings(uint32_t flags, uint32_t more_flags, Bytes& in) {
 
 }  // namespace
 
-std::vector<ShownComponent> ReadShownComponents(std::string_view stream) try {
+std::optional<std::vector<ShownComponent>> ReadShownComponents(std::string_view stream) try {
   constexpr uint32_t kIsAssembly = 0x80000000, kIsHidden = 2;
   std::vector<ShownComponent> components;
   Bytes in(stream);

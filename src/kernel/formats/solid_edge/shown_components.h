@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string_view>
 #include <vector>
 
@@ -18,8 +19,8 @@ struct ShownComponent {
   bool is_hidden = false;
 };
 
-// Nothing where the stream is damaged or unknown: all is shown then.
-std::vector<ShownComponent> ReadShownComponents(std::string_view stream);
+// Nothing where the stream is damaged or unknown.
+std::optional<std::vector<ShownComponent>> ReadShownComponents(std::string_view stream);
 
 void ShowWithin(ProductOccurrence& assembly, const std::vector<ShownComponent>& components);
 

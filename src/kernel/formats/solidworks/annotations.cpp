@@ -2,159 +2,159 @@
 
 #include <algorithm>
 #include <optional>
+#include <set>
 #include <unordered_map>
 
-#include "kernel/fonts/text_shape.h"
-#include "kernel/formats/shared/tolerance_frame.h"
-#include "kernel/formats/solidworks/annotation_meaning.h"
+#include "kernel/formats/shared/little_endian.h"
+#include "kernel/formats/shared/saved_view.h"
 #include "kernel/formats/solidworks/displayed.h"
+#include "kernel/formats/solidworks/drawn_annotations.h"
 #include "kernel/formats/solidworks/saved_views.h"
 #include "kernel/geometry/surface.h"
-#include "kernel/graphics/tables.h"
-#include "kernel/tessellation/markup_stream.h"
 
 namespace kvn::kernel::solidworks {
 namespace {
 
+// Of all that is shown, in metres: the file begins with its middle, its highest and its lowest corner.
+Box RoomIn(std::string_view lists) {
+  constexpr size_t kMax = 32, kMin = 56;
+  constexpr double kMost = 1e6;  // in damaged files it may be anything
+  const auto corner = [&](size_t at) {
+    const auto part = [&](size_t i) { return LittleEndian<double>(lists, at + i * sizeof(double)); };
+    return Vec3{part(0), part(1), part(2)};
+  };
+  const Box room{corner(kMin), corner(kMax)};
+  return room.Diagonal() < kMost ? room : Box();
+}
+
 class Builder {
  public:
-  Builder(std::string_view lists, const Box& bodies, double unit)
-      : lists_(lists), bodies_(bodies), metre_(1000 / unit) {}
+  Builder(std::string_view lists, double unit, const PmiOptions& options)
+      : lists_(lists),
+        drawings_(AnnotationsIn(lists)),
+        orientations_(OrientationsIn(drawings_)),
+        saved_(SavedViewsIn(drawings_)),
+        metre_(1000 / unit),
+        options_(options) {
+    if (const Box room = RoomIn(lists); !room.IsEmpty()) room_ = {room.min * metre_, room.max * metre_};
+  }
 
   Annotations Build(Quota& nodes) {
-    drawings_ = ReadDrawnAnnotations(lists_, nodes);
-    if (drawings_.empty()) return {};
-    scale_ = ScaleOf(drawings_);
-    seen_ = LastPoseIn(lists_.substr(0, FirstAnnotationIn(lists_)));
-    for (const DrawnAnnotation& drawn : drawings_) {
-      const Ref<Markup> markup = MeaningOf(drawn, scale_, seen_);
-      markup->tessellation = DrawingOf(drawn, *markup);
-      auto item = Make<AnnotationItem>();
-      item->markup = markup;
-      item->set_name(markup->name());
-      result_.items.push_back(item);
-      if (!drawn.subjects.empty()) AddFaces(drawn.subjects, markup);
-    }
-    for (const auto& [name, number, pose] : OrientationsIn(lists_)) {
-      const Ref<View> view = AddView(name, {number}, pose);
-      if (!view) continue;
+    const std::vector<DrawnAnnotation> all = ReadDrawnAnnotations(drawings_, nodes);
+    scale_ = ScaleOf(all);
+    seen_ = LastPoseIn(drawings_);
+    for (size_t i = 0; i < all.size(); ++i) members_[all[i].orientation].push_back(i);
+    NoteViewers();
+    for (const DrawnAnnotation& drawn : all) Add(drawn);
+    for (const auto& [name, number, pose] : orientations_) {
+      const Ref<View> view = ViewOf(name, {number}, pose);
+      if (view->annotations.empty()) continue;  // every file has some of these
       view->is_annotation_view = true;
       view->plane = Make<SurfacePlane>();
       view->plane->set_frame({pose});
+      result_.views.push_back(view);
     }
-    for (const SavedView& saved : SavedViewsIn(lists_)) AddView(saved.name, saved.orientations, saved.pose);
+    for (const SavedView& saved : saved_) result_.views.push_back(ViewOf(saved.name, saved.orientations, saved.pose));
+    SettleAnnotations(result_.views);
+    HideOutsideViews(result_.views);
     return std::move(result_);
   }
 
  private:
-  // Annotations name meshes of faces, which have the identifiers that these have in their bodies.
-  void AddFaces(const std::vector<uint32_t>& meshes, const Ref<Markup>& markup) {
-    if (faces_.empty())
-      for (const DrawnFace& face : DrawnFacesIn(lists_)) faces_.emplace(face.number, face.identifier);
-    std::vector<uint32_t> faces;
-    for (const uint32_t mesh : meshes)
-      if (const auto face = faces_.find(mesh); face != faces_.end()) faces.push_back(face->second);
-    result_.faces.emplace_back(markup, std::move(faces));
+  void Add(const DrawnAnnotation& drawn) {
+    AnnotationSketch sketch{.kind = drawn.kind,
+                            .lines = InUnits(drawn.lines),
+                            .areas = InUnits(drawn.areas),
+                            .is_basic = drawn.is_boxed && drawn.kind == AnnotationKind::Dimension};
+    for (const DrawnText& text : drawn.texts) sketch.texts.push_back(TextOf(text));
+    sketch.FaceViewers(viewers_[drawn.orientation]);
+    const Ref<AnnotationItem> item = MakeAnnotation(sketch, options_);
+    result_.items.emplace_back(item.get());
+    rooms_.push_back(sketch.Room());
+    if (!drawn.subjects.empty()) result_.faces.emplace_back(item->markup, FacesOf(drawn.subjects));
   }
 
-  Ref<TessellationMarkup> DrawingOf(const DrawnAnnotation& drawn, Markup& markup) const {
-    auto drawing = Make<TessellationMarkup>();
-    MarkupWriter writer(*drawing);
-    std::optional<uint32_t> color;
-    const auto set_color = [&](uint32_t now) {
-      if (std::exchange(color, now) == now) return;
-      const auto part = [&](int bits) { return static_cast<float>(now >> bits & 0xff) / 255; };
-      writer.SetColor(Tables().AddColor({part(0), part(8), part(16)}));
-    };
-    for (const DrawnShape& shape : drawn.shapes) {
-      set_color(shape.color);
-      std::vector<Vec3> points;
-      for (const Vec3& point : shape.points) points.push_back(point * metre_);
-      if (!shape.is_filled) writer.AddShape(Drawing::Polyline, points);
-      for (size_t i = 2; shape.is_filled && i < points.size(); ++i)
-        writer.AddShape(Drawing::Triangles, std::array{points[0], points[i - 1], points[i]});
-    }
-    std::string font;
-    for (const DrawnText& text : drawn.texts) {
-      set_color(text.color);
-      Placement plane = text.plane.value_or(seen_);
-      plane.origin = text.corner * metre_;
-      if (!markup.reading) markup.reading = plane;
-      if (text.is_sign && DrawSign(text, plane, drawn.is_dimension, writer)) continue;
-      if (std::exchange(font, text.font) != text.font) writer.SetFont(fonts::KeyOf({text.font}));
-      constexpr double kCapitals = 0.72, kBelow = 0.22;
-      const double size = text.is_sign ? text.size / kLine : text.size * kScreen * scale_;
-      const double height = size * kCapitals * metre_;
-      if (!(height > 0)) continue;
-      const double width =
-          text.width > 0 ? text.width * scale_ * metre_ / height : fonts::WidthOf(text.text, {text.font});
-      writer.AddTextAt(text.text, width, plane.origin + plane.y * (size * kBelow * metre_), plane.x * height,
-                       plane.y * height);
-    }
-    return drawing->coordinates.empty() ? nullptr : drawing;
-  }
-
-  // False for one that is a letter. Frames give signs their own room, dimensions that of a line of text.
-  bool DrawSign(const DrawnText& sign, const Placement& plane, bool is_in_line, MarkupWriter& writer) const {
-    const std::vector<std::vector<Vec2>> strokes = StrokesOf(sign.text);
-    const double share = is_in_line ? 0.7 : 1, size = sign.size * share * metre_;
-    const Vec3 corner = plane.origin + (plane.x + plane.y) * (sign.size * (1 - share) / 2 * metre_);
-    for (const std::vector<Vec2>& stroke : strokes) {
-      std::vector<Vec3> points;
-      for (const Vec2& point : stroke) points.push_back(corner + (plane.x * point.x + plane.y * point.y) * size);
-      writer.AddShape(Drawing::Polyline, points);
-    }
-    return !strokes.empty();
-  }
-
-  // With what is written in these orientations; null for one that shows nothing. Where the camera stood isn't known, but
-  // how it was turned: it takes in all that is shown.
-  Ref<View> AddView(const std::string& name, const std::vector<uint32_t>& orientations, const Placement& pose) {
-    auto view = Make<View>();
-    view->set_name(name);
-    Box room = bodies_;
-    for (size_t i = 0; i < drawings_.size(); ++i) {
-      const DrawnAnnotation& drawn = drawings_[i];
-      if (std::ranges::find(orientations, drawn.view) == orientations.end()) continue;
-      view->annotations.push_back(result_.items[i]);
-      for (const DrawnShape& shape : drawn.shapes)
-        for (const Vec3& point : shape.points) room.Extend(point * metre_);
-      for (const DrawnText& text : drawn.texts) {
-        const Vec3 right = text.plane ? text.plane->x : seen_.x;
-        room.Extend(text.corner * metre_), room.Extend((text.corner + right * (text.width * scale_)) * metre_);
+  // Texts were turned to whoever looked at them last; the saved views that show them have to be readable.
+  void NoteViewers() {
+    Quota shown;  // in damaged files, thousands of views show all of thousands
+    shown.Raise(20'000'000);
+    for (const SavedView& view : saved_) {
+      const Camera* const camera = cameras_.emplace_back(CameraOnto(Box(), view.pose)).get();
+      for (const uint32_t orientation : view.orientations) {
+        viewers_[orientation].push_back(camera);
+        shown.Take(members_[orientation].size());
       }
     }
-    if (view->annotations.empty()) return nullptr;
-    auto camera = Make<Camera>();
-    camera->is_orthographic = true;
-    camera->look_at = (room.min + room.max) * 0.5;
-    camera->up = pose.y;
-    const double size = room.Diagonal();
-    camera->location = camera->look_at + pose.Z() * size;
-    camera->x_fov = camera->y_fov = size / 2;
-    view->scene_display_parameters.Reset(new SceneDisplayParameters);
-    view->scene_display_parameters->camera = camera;
-    view->has_section = view->has_colors = view->has_placements = false;
-    result_.views.push_back(view);
+  }
+
+  std::vector<AnnotationSketch::Line> InUnits(std::vector<AnnotationSketch::Line> lines) const {
+    for (AnnotationSketch::Line& line : lines)
+      for (Vec3& point : line.points) point = point * metre_;
+    return lines;
+  }
+
+  // Fonts are told in points, but texts were measured on a screen with more dots to the inch.
+  AnnotationSketch::Text TextOf(const DrawnText& text) const {
+    constexpr double kScreen = 96. / 72, kLine = 1.2, kCapitals = 0.72, kBelow = 0.22;
+    const double size = (text.is_sign ? text.size / kLine : text.size * kScreen * scale_) * metre_;
+    Placement place = text.plane.value_or(seen_);
+    place.origin = text.corner * metre_ + place.y * (size * kBelow);
+    const double width = text.is_sign ? text.size : text.width * scale_;
+    return {text.words, place, size * kCapitals, width * metre_, text.color, text.font, text.font_attributes};
+  }
+
+  // Annotations name meshes of faces, which have the identifiers that these have in their bodies.
+  std::vector<uint32_t> FacesOf(const std::vector<uint32_t>& meshes) {
+    if (!faces_) {
+      faces_.emplace();
+      for (const DrawnFace& face : DrawnFacesIn(lists_)) faces_->emplace(face.number, face.identifier);
+    }
+    std::vector<uint32_t> faces;
+    for (const uint32_t mesh : meshes)
+      if (const auto face = faces_->find(mesh); face != faces_->end()) faces.push_back(face->second);
+    return faces;
+  }
+
+  // With what is written in these orientations. How the camera was turned is known; how much it showed went with the
+  // size of the window.
+  Ref<View> ViewOf(const std::string& name, const std::set<uint32_t>& orientations, const Placement& pose) {
+    std::vector<size_t> shown;
+    for (const uint32_t orientation : orientations)
+      shown.insert(shown.end(), members_[orientation].begin(), members_[orientation].end());
+    std::ranges::sort(shown);
+    std::vector<Box> rooms{room_};
+    for (const size_t item : shown) rooms.push_back(rooms_[item]);
+    const Ref<View> view = MakeSavedView(name, CameraOnto(rooms, pose));
+    for (const size_t item : shown) view->annotations.push_back(result_.items[item]);
     return view;
   }
 
-  const std::string_view lists_;
-  const Box bodies_;
+  const std::string_view lists_, drawings_;
+  const std::vector<Orientation> orientations_;
+  const std::vector<SavedView> saved_;
+  std::vector<Ref<Camera>> cameras_;  // of these
+  // By orientations.
+  std::unordered_map<uint32_t, std::vector<const Camera*>> viewers_;
+  std::unordered_map<uint32_t, std::vector<size_t>> members_;
   const double metre_;
-  std::vector<DrawnAnnotation> drawings_;
+  const PmiOptions& options_;
+  Box room_;
   double scale_ = 1;
-  Placement seen_;                                // in which texts stand that turn to the viewer
-  std::unordered_map<uint32_t, uint32_t> faces_;  // by their meshes
+  Placement seen_;                                               // in which texts stand that turn to the viewer
+  std::optional<std::unordered_map<uint32_t, uint32_t>> faces_;  // by their meshes
+  std::vector<Box> rooms_;                                       // of the items
   Annotations result_;
 };
 
 }  // namespace
 
-bool HasAnnotations(std::string_view lists) { return FirstAnnotationIn(lists) != lists.npos; }
+bool HasAnnotations(std::string_view lists) {
+  const std::string_view drawings = AnnotationsIn(lists);
+  return FirstAnnotationIn(drawings) != drawings.npos;
+}
 
-Annotations ReadAnnotations(std::string_view lists, const Box& bodies, double unit, Quota& nodes) {
-  return Builder(lists, bodies, unit).Build(nodes);
+Annotations ReadAnnotations(std::string_view lists, double unit, const PmiOptions& options, Quota& nodes) {
+  return Builder(lists, unit, options).Build(nodes);
 }
 
 }  // namespace kvn::kernel::solidworks

@@ -7,6 +7,7 @@
 #include "base/report.h"
 #include "base/stored_text.h"
 #include "base/text.h"
+#include "kernel/fonts/font_key.h"
 #include "kernel/formats/shared/little_endian.h"
 #include "kernel/formats/shared/losses.h"
 
@@ -16,7 +17,7 @@ namespace {
 using std::string_view_literals::operator""sv;
 
 constexpr std::string_view kFont = "\x7E\0\0\0\x0A\0\0\0"sv, kStyle = "\x4E\0\0\0\x0C\0\0\0"sv,
-                           kHead = "\x28\0\0\0\x1D\0\0\0"sv;
+                           kHead = "\x28\0\0\0\x1D\0\0\0"sv, kPlane = "\x38\0\0\0\x1E\0\0\0"sv;
 
 // Signs have names in a file that comes with the system, where designers may add their own.
 constexpr std::pair<std::string_view, std::string_view> kSigns[] = {
@@ -27,6 +28,7 @@ constexpr std::pair<std::string_view, std::string_view> kSigns[] = {
     {"GTOL-SYMMETRY", "⌯"}, {"GTOL-SRUN", "↗"},  {"GTOL-TRUN", "⌰"}};
 
 constexpr double kPoint = 0.0254 / 72;  // of fonts, in metres
+constexpr uint32_t kBold = 8;
 
 enum class Record : uint32_t {
   Arc = 2,
@@ -53,29 +55,55 @@ Vec3 ReadPoint(Bytes& in) {
   return {x, y, ReadNumber(in)};
 }
 
-// Lengths of strips may look like anything.
-std::string_view BeforeMeshes(std::string_view lists) {
-  return lists.substr(0, lists.find("\4\0\0\0\x08\0\0\0\2\0\0\0"sv));
+Color ColorFrom(uint32_t number) {
+  const auto part = [&](int bits) { return static_cast<float>(number >> bits & 0xff) / 255; };
+  return {part(0), part(8), part(16)};
 }
 
 class DrawingReader {
  public:
   // From behind the record that begins an annotation, with the colour that it begins with.
-  DrawingReader(std::string_view bytes, uint32_t color) : in_(bytes), color_(color) {}
+  DrawingReader(std::string_view bytes, Color color) : in_(bytes), color_(color) {}
 
   DrawnAnnotation Read() {
-    drawn_.view = in_.Get<uint32_t>();
-    drawn_.is_dimension = in_.Get<uint32_t>() == 1;
+    drawn_.orientation = in_.Get<uint32_t>();
+    if (in_.Get<uint32_t>() == 1) drawn_.kind = AnnotationKind::Dimension;
     in_.Pass(8);
     drawn_.subjects = in_.List<uint32_t>();
     PassRest();
     while (ReadRecord()) {
     }
+    if (!is_whole_ && drawn_.texts.empty() && drawn_.lines.empty()) throw Unreadable{"nothing that is known"};
+    drawn_.is_boxed = HasBox();
+    if (drawn_.is_boxed && IsLabel()) drawn_.kind = AnnotationKind::Datum;
     return std::move(drawn_);
   }
   size_t left() const { return in_.left(); }
+  bool is_whole() const { return is_whole_; }  // else it has lines or signs of a kind that nobody knows
 
  private:
+  // Four lines that close.
+  bool HasBox() const {
+    constexpr size_t kSides = 4;
+    constexpr double kNear = 1e-7;
+    const std::vector<AnnotationSketch::Line>& lines = drawn_.lines;
+    for (size_t first = 0; first + kSides <= lines.size(); ++first) {
+      const auto meets_next = [&](size_t side) {
+        const AnnotationSketch::Line &line = lines[first + side], &next = lines[first + (side + 1) % kSides];
+        return line.points.size() == 2 && next.points.size() == 2 && Distance(line.points[1], next.points[0]) < kNear;
+      };
+      if (meets_next(0) && meets_next(1) && meets_next(2) && meets_next(3)) return true;
+    }
+    return false;
+  }
+
+  bool IsLabel() const {
+    constexpr size_t kLongest = 2;
+    if (drawn_.kind != AnnotationKind::Note || drawn_.texts.size() != 1) return false;
+    const std::string_view label = Trimmed(drawn_.texts[0].words);
+    return label.size() <= kLongest && std::ranges::all_of(label, [](char c) { return c >= 'A' && c <= 'Z'; });
+  }
+
   // Versions differ in how much more there is; a font or a style comes next.
   void PassRest() {
     constexpr size_t kMost = 400;
@@ -94,25 +122,27 @@ class DrawingReader {
         return true;
       case Record::Line: {
         const Vec3 from = ReadPoint(in_);
-        drawn_.shapes.push_back({{from, ReadPoint(in_)}, false, color_});
+        drawn_.lines.push_back({{from, ReadPoint(in_)}, color_});
         in_.Pass(1);
         return true;
       }
       case Record::Polygon: {
-        DrawnShape shape{{}, in_.Get<uint32_t>() != 0, color_};
-        for (size_t count = in_.Count(sizeof(Vec3)); count > 0; --count) shape.points.push_back(ReadPoint(in_));
-        drawn_.shapes.push_back(std::move(shape));
+        const bool is_filled = in_.Get<uint32_t>() != 0;
+        AnnotationSketch::Line& line = (is_filled ? drawn_.areas : drawn_.lines).emplace_back();
+        line.color = color_;
+        for (size_t count = in_.Count(sizeof(Vec3)); count > 0; --count) line.points.push_back(ReadPoint(in_));
         return true;
       }
       case Record::Font:
         height_ = ReadNumber(in_);
         if (const auto points = in_.Get<uint32_t>(); height_ < 0) height_ = points * kPoint;
-        in_.Pass(20);
+        in_.Pass(16);
+        attributes_ = in_.Get<uint32_t>() & kBold ? uint8_t{fonts::Bold} : uint8_t{0};
         font_ = ReadText(in_);
         in_.Pass(16);
         return true;
       case Record::Style:
-        color_ = in_.Get<uint32_t>();
+        color_ = ColorFrom(in_.Get<uint32_t>());
         in_.Pass(14);
         ReadText(in_);
         return true;
@@ -132,8 +162,19 @@ class DrawingReader {
         in_.Pass(28);
         return false;
       default:
-        throw Unreadable{"something drawn that nobody knows"};
+        PassUnknown();
+        return true;
     }
+  }
+
+  // To the next record that always has the same size.
+  void PassUnknown() {
+    const auto is_next = [&](std::string_view record) { return in_.rest().starts_with(record); };
+    while (!is_next(kFont) && !is_next(kStyle) && !is_next(kPlane)) {
+      if (is_next(kHead)) throw Unreadable{"something drawn that nobody knows"};
+      in_.Pass(1);
+    }
+    is_whole_ = false;
   }
 
   void ReadArc() {
@@ -143,18 +184,18 @@ class DrawingReader {
     const Vec3 x = from - center, y = Cross(axis, x);
     double sweep = std::atan2(Dot(to - center, y), Dot(to - center, x));
     if (sweep < 1e-9) sweep += kTurn;
-    DrawnShape shape{{}, false, color_};
+    AnnotationSketch::Line& arc = drawn_.lines.emplace_back();
+    arc.color = color_;
     for (int i = 0; i <= kPieces; ++i) {
       const double angle = sweep * i / kPieces;
-      shape.points.push_back(center + x * std::cos(angle) + y * std::sin(angle));
+      arc.points.push_back(center + x * std::cos(angle) + y * std::sin(angle));
     }
-    drawn_.shapes.push_back(std::move(shape));
   }
 
   DrawnText ReadPlace() {
     DrawnText text;
     text.corner = ReadPoint(in_);
-    text.color = color_, text.font = font_, text.size = height_;
+    text.color = color_, text.font = font_, text.font_attributes = attributes_, text.size = height_;
     if (in_.Get<uint32_t>() != 0) {
       Placement plane;
       if (in_.Get<uint8_t>() != 0) plane.x = ReadPoint(in_), plane.y = ReadPoint(in_), in_.Pass(sizeof(Vec3));
@@ -173,11 +214,11 @@ class DrawingReader {
   void ReadWords() {
     DrawnText text = ReadPlace();
     in_.Pass(4);
-    text.text = ReadText(in_);
+    text.words = ReadText(in_);
     if (in_.Get<uint16_t>() != 0)
       for (const float width : in_.List<float>()) text.width += std::isfinite(width) ? width : 0;
     in_.Pass(4);
-    if (!Trimmed(text.text).empty()) drawn_.texts.push_back(std::move(text));
+    if (!Trimmed(text.words).empty()) drawn_.texts.push_back(std::move(text));
   }
 
   void ReadSign() {
@@ -188,15 +229,18 @@ class DrawingReader {
     const std::string_view known = std::string_view(name).substr(name.starts_with("IGTOL") ? 1 : 0);
     const auto* const found = std::ranges::find(kSigns, known, &std::pair<std::string_view, std::string_view>::first);
     sign.is_sign = true;
-    sign.text = found == std::end(kSigns) ? '<' + name + '>' : std::string(found->second);
+    sign.words = found == std::end(kSigns) ? '<' + name + '>' : std::string(found->second);
+    if (known.starts_with("GTOL") && drawn_.kind == AnnotationKind::Note) drawn_.kind = AnnotationKind::ToleranceFrame;
     drawn_.texts.push_back(std::move(sign));
   }
 
   Bytes in_;
-  uint32_t color_;
+  Color color_;
   DrawnAnnotation drawn_;
   double height_ = 0;
   std::string font_;
+  uint8_t attributes_ = 0;
+  bool is_whole_ = true;
 };
 
 }  // namespace
@@ -208,30 +252,40 @@ std::string ReadText(Bytes& in) {
   return FromUtf16(in.Take(2 * length));
 }
 
-size_t FirstAnnotationIn(std::string_view lists) { return BeforeMeshes(lists).find(kHead); }
+// The lights come next, and then what is drawn of bodies or components: that may look like anything.
+std::string_view AnnotationsIn(std::string_view lists) {
+  constexpr std::string_view kLight = "moAmbientLight_c", kMesh = "\4\0\0\0\x08\0\0\0\2\0\0\0"sv;
+  lists = lists.substr(0, lists.find(kMesh));
+  return lists.substr(0, lists.find(kLight));
+}
 
-std::vector<DrawnAnnotation> ReadDrawnAnnotations(std::string_view lists, Quota& nodes) {
+size_t FirstAnnotationIn(std::string_view drawings) { return drawings.find(kHead); }
+
+std::vector<DrawnAnnotation> ReadDrawnAnnotations(std::string_view drawings, Quota& nodes) {
   std::vector<DrawnAnnotation> all;
-  const std::string_view drawings = BeforeMeshes(lists);
   Losses losses;
+  size_t incomplete = 0;
   for (size_t at = drawings.find(kHead); at != drawings.npos; at = drawings.find(kHead, at)) {
     constexpr size_t kStyleSize = 100;  // at most
     const std::string_view before = drawings.substr(at - std::min(at, kStyleSize), std::min(at, kStyleSize));
     const size_t style = before.rfind(kStyle);
     const uint32_t color = style == before.npos ? 0 : LittleEndian<uint32_t>(before, style + kStyle.size());
-    DrawingReader reader(drawings.substr(at + kHead.size()), color);
+    DrawingReader reader(drawings.substr(at + kHead.size()), ColorFrom(color));
     losses.Try([&] {
       DrawnAnnotation drawn = reader.Read();
-      if (drawn.texts.empty() && drawn.shapes.empty()) return;
+      if (drawn.texts.empty() && drawn.lines.empty() && drawn.areas.empty()) return;
       nodes.Take(1);
+      if (!reader.is_whole()) ++incomplete;
       all.push_back(std::move(drawn));
     });
     at = drawings.size() - reader.left();
   }
   losses.ReportAs("Annotations");
+  if (incomplete > 0)
+    Report(Severity::Warning, "Annotations that lack some of their lines: " + std::to_string(incomplete));
   // They stand on the screen, whose place in the model isn't known.
   if (drawings.find("\x5E\0\0\0\x17\0\0\0"sv) != drawings.npos)
-    Report(Severity::Warning, "Tables that stand beside the part are left out");
+    Report(Severity::Warning, "Tables that stand on the screen are left out");
   return all;
 }
 
@@ -241,7 +295,7 @@ double ScaleOf(const std::vector<DrawnAnnotation>& all) {
     if (real > 0 && told > 0) scales.push_back(real / told);
   };
   for (const DrawnAnnotation& drawn : all) {
-    if (!drawn.is_dimension) continue;
+    if (drawn.kind != AnnotationKind::Dimension) continue;
     const std::vector<DrawnText>& texts = drawn.texts;
     for (size_t i = 0; i < texts.size(); ++i) {
       if (!texts[i].plane || texts[i].is_sign) continue;

@@ -1,6 +1,7 @@
 // The views that designers keep, and the planes in which they write.
 #pragma once
 
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -17,13 +18,13 @@ struct Orientation {  // in which designers write: "*Front", "Notes Area"
 
 struct SavedView {
   std::string name;
-  std::vector<uint32_t> orientations;
+  std::set<uint32_t> orientations;
   Placement pose;
 };
 
-std::vector<Orientation> OrientationsIn(std::string_view lists);
-std::vector<SavedView> SavedViewsIn(std::string_view lists);
+std::vector<Orientation> OrientationsIn(std::string_view drawings);
+std::vector<SavedView> SavedViewsIn(std::string_view drawings);
 // How the part was seen last, which stands before its annotations.
-Placement LastPoseIn(std::string_view before);
+Placement LastPoseIn(std::string_view drawings);
 
 }  // namespace kvn::kernel::solidworks

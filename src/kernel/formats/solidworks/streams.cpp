@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/packing.h"
+#include "base/report.h"
 #include "kernel/formats/shared/little_endian.h"
 
 namespace kvn::kernel::solidworks {
@@ -30,27 +31,6 @@ std::string NameAt(std::string_view file, size_t header) {
 }  // namespace
 
 bool IsContainer(std::string_view head) { return head.size() > 8 && head.substr(4, 4) == "\0\0\0\4"sv; }
-
-std::optional<Piece> NextPiece(std::string_view stream, size_t from, Allowance& allowance) {
-  constexpr std::string_view kPieceMark = "\x23\x1D\xD5\x71\xDA\x81\x48\xA2\xA8\x58\x98\xB2\x1B\x89\xEF\x99";
-  size_t at = stream.find(kPieceMark, from);
-  if (at == stream.npos) return {};
-  at += kPieceMark.size();
-  Piece piece;
-  // Blocks of up to a megabyte follow each other, with their sizes; an empty one is the last.
-  while (true) {
-    const auto packed_size = LittleEndian<uint32_t>(stream, at + 4);
-    at += 8;
-    if (at > stream.size() || packed_size > stream.size() - at) return {};
-    if (packed_size == 0) break;
-    const auto block = UnpackZlib(stream.substr(at, packed_size), allowance);
-    if (!block) return {};
-    piece.content += *block;
-    at += packed_size;
-  }
-  piece.end = at;
-  return piece;
-}
 
 Streams::Streams(const Source& file)
     : file_(file.Content()),
@@ -89,7 +69,7 @@ std::optional<std::string> Streams::Read(std::string_view name) {
   if (old_) {
     if (auto plain = old_->Read(name)) return allowance_.Take(plain->size()) ? plain : std::nullopt;
     const auto packed = old_->Read(std::string(name) + std::string(kPackedEnding));
-    auto piece = packed ? NextPiece(*packed, 0, allowance_) : std::nullopt;
+    auto piece = packed ? NextPiece(*packed, 0) : std::nullopt;
     if (!piece) return {};
     return std::move(piece->content);
   }
@@ -97,6 +77,42 @@ std::optional<std::string> Streams::Read(std::string_view name) {
   for (auto entry = first; entry != last; ++entry)
     if (auto content = ReadPacked(entry->second)) return content;
   return {};
+}
+
+std::optional<Piece> Streams::NextPiece(std::string_view stream, size_t from) {
+  constexpr std::string_view kPieceMark = "\x23\x1D\xD5\x71\xDA\x81\x48\xA2\xA8\x58\x98\xB2\x1B\x89\xEF\x99";
+  size_t at = stream.find(kPieceMark, from);
+  if (at == stream.npos) return {};
+  at += kPieceMark.size();
+  Piece piece;
+  // Blocks of up to a megabyte follow each other, with their sizes; an empty one is the last.
+  while (true) {
+    const auto packed_size = LittleEndian<uint32_t>(stream, at + 4);
+    at += 8;
+    if (at > stream.size() || packed_size > stream.size() - at) return {};
+    if (packed_size == 0) break;
+    const auto block = UnpackZlib(stream.substr(at, packed_size), allowance_);
+    if (!block) return {};
+    piece.content += *block;
+    at += packed_size;
+  }
+  piece.end = at;
+  return piece;
+}
+
+bool Streams::Has(const std::string& name) const {
+  return headers_.contains(name) || (old_ && (old_->Has(name) || old_->Has(name + std::string(kPackedEnding))));
+}
+
+const std::string& Streams::DrawnLists() {
+  if (drawn_) return *drawn_;
+  const std::string name = "Contents/DisplayLists";
+  drawn_ = Read(name);
+  if (!drawn_ && Has(name))
+    Report(Severity::Warning, "What was drawn can't be read: annotations are missing, and hidden bodies are shown");
+  if (!drawn_) drawn_.emplace();
+  if (auto piece = NextPiece(*drawn_, 0)) drawn_ = std::move(piece->content);
+  return *drawn_;
 }
 
 // Some headers with good names are there to mislead.

@@ -15,6 +15,12 @@ namespace kvn::kernel::solidworks {
 
 bool IsContainer(std::string_view head);
 
+// Streams have packed pieces within, each behind a mark.
+struct Piece {
+  std::string content;
+  size_t end = 0;  // in the stream
+};
+
 class Streams {
  public:
   explicit Streams(const Source& file);  // which has to outlive it
@@ -23,23 +29,21 @@ class Streams {
   std::vector<std::string> Names() const;  // "Contents/Config-0-Partition"
   // Unpacked; nothing when there is no such stream, or it is damaged.
   std::optional<std::string> Read(std::string_view name);
+  // The first from this place on; nothing where there is none, or it is damaged.
+  std::optional<Piece> NextPiece(std::string_view stream, size_t from);
+  // What was drawn when the file was saved. Empty where nothing was stored; what can't be read is reported.
+  const std::string& DrawnLists();
 
  private:
+  bool Has(const std::string& name) const;
   void FindPacked(std::string_view file);
   std::optional<std::string> ReadPacked(size_t header);
 
   const std::string_view file_;
   const std::optional<CompoundFile> old_;
   std::multimap<std::string, size_t, std::less<>> headers_;  // in the order in which they lie in the file
+  std::optional<std::string> drawn_;
   Allowance& allowance_;
 };
-
-// Streams have packed pieces within, each behind a mark. The first from this place on; nothing where there is none, or
-// it is damaged.
-struct Piece {
-  std::string content;
-  size_t end = 0;  // in the stream
-};
-std::optional<Piece> NextPiece(std::string_view stream, size_t from, Allowance& allowance);
 
 }  // namespace kvn::kernel::solidworks

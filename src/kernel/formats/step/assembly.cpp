@@ -8,6 +8,7 @@
 #include <unordered_set>
 
 #include "kernel/formats/shared/copied_text.h"
+#include "kernel/formats/shared/topology_links.h"
 #include "kernel/formats/step/pmi.h"
 #include "kernel/formats/step/step_notes.h"
 #include "kernel/formats/step/step_places.h"
@@ -99,6 +100,7 @@ class AssemblyBuilder {
   }
 
   void Finish(const ModelFile& model) const {
+    PaintFaces(model);
     if (!pmi_) return;
     if (!model.roots.empty()) pmi_->AddTo(0, *model.roots[0]);
     const auto node_of = [&](int use) {
@@ -245,12 +247,31 @@ class AssemblyBuilder {
     return uses.size() <= path_.size() && std::equal(uses.begin(), uses.end(), path_.rbegin());
   }
 
-  void ApplyLooks(ProductOccurrence& node) const {
+  void ApplyLooks(ProductOccurrence& node) {
     if (const auto look = notes_.uses.find(path_.back()); look != notes_.uses.end()) ImposeLook(node, look->second);
     const auto places = notes_.places.find(path_.back());
     if (places == notes_.places.end()) return;
     for (const StepNotes::Place& place : places->second)
-      if (IsHere(place.uses)) ImposeLook(node, place.look);
+      if (IsHere(place.uses) && !place.face) ImposeLook(node, place.look);
+      else if (IsHere(place.uses)) painted_faces_.push_back({&node, &place});
+  }
+
+  // Faces that look different in one place only.
+  void PaintFaces(const ModelFile& model) const {
+    if (painted_faces_.empty()) return;
+    PieceFinder finder;
+    for (const auto& [node, place] : painted_faces_)
+      for (const TopoDS_Shape& face : bodies_.PiecesOf(place->face)) finder.Want(face);
+    for (const PartDefinition* part : model.Parts())
+      for (const auto& item : part->items)
+        if (auto* const body = As<BrepModel>(item.get()); body && body->brep) finder.Search(*body);
+    for (const auto& [node, place] : painted_faces_)
+      for (const TopoDS_Shape& face : bodies_.PiecesOf(place->face)) {
+        auto reference = Make<EntityReference>();
+        ApplyLook(*reference, place->look);
+        Object* const target = finder.At(face);
+        if (target && reference->SetTarget(target)) node->entity_references.push_back(reference);
+      }
   }
 
   // --- texts
@@ -316,6 +337,7 @@ class AssemblyBuilder {
   std::vector<Ref<ProductOccurrence>> definitions_;  // by product
   StepPmi::Meshes meshes_;
   std::unordered_map<int, TopoDS_Shape> shapes_;
+  std::vector<std::pair<ProductOccurrence*, const StepNotes::Place*>> painted_faces_;
   std::vector<int> path_;  // the uses that lead to the present node
   std::unordered_map<int, std::vector<std::pair<int, std::vector<int>>>> paths_;  // to one place each, by last use
   std::unordered_map<int, ProductOccurrence*> nodes_;  // by use or path; the first of several

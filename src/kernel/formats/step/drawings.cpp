@@ -7,6 +7,7 @@
 
 #include "base/lower_case.h"
 #include "kernel/formats/shared/shape_items.h"
+#include "kernel/formats/step/pmi_words.h"
 #include "kernel/geometry/polygon_fill.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/occt/out_of_memory.h"
@@ -18,11 +19,7 @@ namespace {
 using Line = std::vector<Vec3>;
 
 // By words in the names that the recommended practices have for annotations, and those that systems give them.
-struct NamedType {
-  std::string_view word;
-  MarkupType type;
-};
-constexpr NamedType kNamedTypes[] = {
+constexpr AnnotationWord kNamedTypes[] = {
     {"feature control frame", MarkupType::Gdt},
     {"fcf", MarkupType::Gdt},
     {"dimension", MarkupType::Dimension},
@@ -307,8 +304,10 @@ MarkupType StepDrawings::TypeOf(int record) const {
   }
   for (const int item : named) {
     const std::string name = Lower(source_.entities.NameOf(item));
-    for (const NamedType& known : kNamedTypes)
-      if (name.find(known.word) != name.npos) return known.type;
+    const auto own = std::ranges::find(kAnnotationWords, name, &AnnotationWord::name);
+    if (own != std::end(kAnnotationWords)) return own->type;
+    for (const AnnotationWord& known : kNamedTypes)
+      if (name.find(known.name) != name.npos) return known.type;
   }
   return MarkupType::Unknown;
 }

@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "base/text.h"
+#include "kernel/formats/shared/tolerance_frame.h"
 #include "kernel/formats/step/pmi_words.h"
 #include "kernel/markup/text.h"
 
@@ -117,9 +118,12 @@ bool StepMeaningWriter::Knows(const Markup& markup) {
 std::string_view StepMeaningWriter::LostOf(const Markup& markup) {
   const auto* const dimension = As<DimensionMarkup>(&markup);
   if (dimension && dimension->second_value) return "a second value";
+  if (const auto* const text = As<TextMarkup>(&markup); text && !text->more_texts.empty()) return "further texts";
   const auto* const gdt = As<GdtMarkup>(&markup);
-  const auto is_told = [](const std::string& text) { return text.empty(); };
-  return gdt && !std::all_of(gdt->texts.begin() + 1, gdt->texts.end(), is_told) ? "further texts" : "";
+  if (!gdt) return "";
+  if (!SayAll(gdt->Rows())) return "further values";
+  const auto has_text = [](const std::string& text) { return !text.empty(); };
+  return std::any_of(gdt->texts.begin() + 1, gdt->texts.end(), has_text) ? "further texts" : "";
 }
 
 std::vector<std::string> StepMeaningWriter::TextsOf(const Markup& markup) {
@@ -347,9 +351,9 @@ StepRecord StepMeaningWriter::Write(const DrawingRow& row, const GdtMarkup& gdt,
   const std::string_view type = TypeOf(row.characteristic);
   StepRecord tolerance;
   if (parts.empty()) {
-    tolerance = out_.Add(type, gdt.name(), "", magnitude, aspect);
+    tolerance = out_.Add(type, gdt.name(), row.text, magnitude, aspect);
   } else {
-    parts.push_back(StepPart("GEOMETRIC_TOLERANCE", gdt.name(), "", magnitude, aspect));
+    parts.push_back(StepPart("GEOMETRIC_TOLERANCE", gdt.name(), row.text, magnitude, aspect));
     parts.push_back(StepPart(type));
     tolerance = out_.AddComplex(std::move(parts));
   }

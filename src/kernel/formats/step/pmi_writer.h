@@ -48,6 +48,7 @@ class StepPmiWriter {
   StepRecord Placeholder(const Note& note);
   Appearance LookOf(const GraphicEntity& entity, const Appearance& above, const ProductTree::Product& product);
   StepRecord WritePlane(const Note& note);
+  StepRecord Plane(const Placement& plane, const Matrix4x4& placement);  // null where that flattens it
   StepRecord StyleOf(const Color& color);
   void Describe(const Note& note, StepRecord model);
   StepRecord Write(const View& view, const Matrix4x4& placement, const ProductTree::Product& product);

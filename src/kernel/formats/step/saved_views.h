@@ -23,6 +23,7 @@ class StepSavedViews {
   struct Volume;
   Volume VolumeOf(int camera, double unit) const;
   Ref<Camera> CameraFrom(const Volume& volume) const;
+  void SetPlane(int model, double unit, View& view) const;
   void AddPlanes(int clipping, double unit, int depth, SceneDisplayParameters& scene) const;
 
   const StepPmiSource& source_;

@@ -29,8 +29,11 @@ class NoteReader {
     notes_.hidden = looks_.HiddenInViews();
     for (const StepLookInUse& placed : looks_.InUses()) {
       const Look look = LookOf(placed.look);
-      if (placed.uses.size() == 1) notes_.uses[placed.uses[0]] = look;
-      else if (!placed.uses.empty()) notes_.places[placed.uses[0]].push_back({placed.uses, look});
+      const TopoDS_Shape& shape = bodies_.Made(placed.item);
+      const bool is_face = !shape.IsNull() && shape.ShapeType() == TopAbs_FACE;
+      if (placed.uses.size() == 1 && !is_face) notes_.uses[placed.uses[0]] = look;
+      else if (!placed.uses.empty())
+        notes_.places[placed.uses[0]].push_back({placed.uses, look, is_face ? placed.item : 0});
     }
     for (const StepLayer& layer : looks_.Layers())
       if (const uint16_t number = numbers_.NumberOf(layer.name);

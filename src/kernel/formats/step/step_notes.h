@@ -18,6 +18,7 @@ struct StepNotes {
   struct Place {
     std::vector<int> uses;
     Look look;
+    int face = 0;  // the record of the one that looks so; 0 for the whole component
   };
 
   ShapeNotes shapes;

@@ -1,4 +1,5 @@
 #include "base/text.h"
+#include "kernel/formats/shared/tolerance_frame.h"
 #include "kernel/formats/step/pmi_words.h"
 #include "kernel/formats/step/stated_markups.h"
 
@@ -125,7 +126,7 @@ class ToleranceReader {
     StepValues values = Entities().Values(tolerance, "GEOMETRIC_TOLERANCE");
     auto markup = Make<GdtMarkup>();
     markup->set_name(values.Text());
-    values.Pass();
+    const std::string description = values.Text();
     auto row = Make<DrawingRow>();
     for (const CharacteristicType& known : kCharacteristicTypes)
       if (Entities().Is(tolerance, known.type)) row->characteristic = known.characteristic;
@@ -136,6 +137,7 @@ class ToleranceReader {
     ReadModifiers(tolerance, *row->value, *markup);
     ReadLimits(tolerance, *row->value);
     ReadDatumsOf(tolerance, *row);
+    if (Writes(description, *row)) row->text = description;
     auto frame = Make<FeatureControlFrame>();
     frame->rows.push_back(row);
     markup->tolerances.push_back(frame);

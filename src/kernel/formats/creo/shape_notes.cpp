@@ -1,4 +1,4 @@
-#include "kernel/formats/creo/notes.h"
+#include "kernel/formats/creo/shape_notes.h"
 
 #include <algorithm>
 

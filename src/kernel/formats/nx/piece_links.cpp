@@ -1,0 +1,58 @@
+#include "kernel/formats/nx/piece_links.h"
+
+#include <map>
+#include <tuple>
+
+#include "kernel/formats/shared/topology_links.h"
+#include "kernel/topology/shape.h"
+
+namespace kvn::kernel::nx {
+namespace {
+
+// By which the part knows the body; 0 where nothing tells.
+uint32_t NumberOf(const RepresentationItem& item) {
+  for (const Ref<Attribute>& attribute : item.attributes())
+    if (TextOf(attribute->title) == "body_id" && !attribute->values.empty())
+      if (const auto* const number = std::get_if<int32_t>(&attribute->values[0].value))
+        return static_cast<uint32_t>(*number);
+  return 0;
+}
+
+using Shapes = std::map<std::tuple<StoredPiece::Kind, uint32_t, uint32_t>, TopoDS_Shape>;
+
+Shapes ShapesOf(const std::vector<const TransmittedItem*>& bodies) {
+  Shapes shapes;
+  for (const TransmittedItem* const body : bodies) {
+    const auto* const model = As<BrepModel>(body->item.get());
+    if (!model || !model->brep) continue;
+    const uint32_t number = NumberOf(*model);
+    shapes.try_emplace({StoredPiece::Body, number, 0}, ShapeOf(*model->brep));
+    const std::vector<TopoDS_Face> faces = FacesOf(*model->brep);
+    for (size_t i = 0; i < std::min(faces.size(), body->faces.size()); ++i)
+      shapes.try_emplace({StoredPiece::Face, number, body->faces[i]}, faces[i]);
+    for (const auto& [identifier, edge] : body->edges)
+      shapes.try_emplace({StoredPiece::Edge, number, identifier}, edge);
+  }
+  return shapes;
+}
+
+}  // namespace
+
+void LinkAnnotations(const Annotations& annotations, const std::vector<const TransmittedItem*>& bodies) {
+  if (annotations.subjects.empty()) return;
+  const Shapes shapes = ShapesOf(bodies);
+  PieceFinder finder;
+  std::vector<std::pair<Markup*, TopoDS_Shape>> links;
+  for (const auto& [markup, pieces] : annotations.subjects)
+    for (const StoredPiece& piece : pieces)
+      if (const auto shape = shapes.find({piece.kind, piece.body, piece.number}); shape != shapes.end()) {
+        links.emplace_back(markup.get(), shape->second);
+        finder.Want(shape->second);
+      }
+  for (const TransmittedItem* const body : bodies)
+    if (auto* const model = As<BrepModel>(body->item.get()); model && model->brep) finder.Search(*model);
+  for (const auto& [markup, shape] : links)
+    if (auto link = Make<MarkupLinkedItem>(); finder.SetTarget(shape, *link)) markup->linked_items.push_back(link);
+}
+
+}  // namespace kvn::kernel::nx

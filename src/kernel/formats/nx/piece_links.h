@@ -1,0 +1,14 @@
+// From the faces and edges that an NX part names to those of its bodies.
+#pragma once
+
+#include <vector>
+
+#include "kernel/formats/nx/annotations.h"
+#include "kernel/formats/parasolid/streams.h"
+
+namespace kvn::kernel::nx {
+
+// Leads annotations to what they are about, as far as it is shown: the bodies are those that are.
+void LinkAnnotations(const Annotations& annotations, const std::vector<const TransmittedItem*>& bodies);
+
+}  // namespace kvn::kernel::nx
