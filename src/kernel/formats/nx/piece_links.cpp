@@ -18,7 +18,8 @@ uint32_t NumberOf(const RepresentationItem& item) {
   return 0;
 }
 
-using Shapes = std::map<std::tuple<StoredPiece::Kind, uint32_t, uint32_t>, TopoDS_Shape>;
+// Faces and edges that were cut are several.
+using Shapes = std::map<std::tuple<StoredPiece::Kind, uint32_t, uint32_t>, std::vector<TopoDS_Shape>>;
 
 Shapes ShapesOf(const std::vector<const TransmittedItem*>& bodies) {
   Shapes shapes;
@@ -26,12 +27,12 @@ Shapes ShapesOf(const std::vector<const TransmittedItem*>& bodies) {
     const auto* const model = As<BrepModel>(body->item.get());
     if (!model || !model->brep) continue;
     const uint32_t number = NumberOf(*model);
-    shapes.try_emplace({StoredPiece::Body, number, 0}, ShapeOf(*model->brep));
+    Shapes own{{{StoredPiece::Body, number, 0}, {ShapeOf(*model->brep)}}};
     const std::vector<TopoDS_Face> faces = FacesOf(*model->brep);
     for (size_t i = 0; i < std::min(faces.size(), body->faces.size()); ++i)
-      shapes.try_emplace({StoredPiece::Face, number, body->faces[i]}, faces[i]);
-    for (const auto& [identifier, edge] : body->edges)
-      shapes.try_emplace({StoredPiece::Edge, number, identifier}, edge);
+      own[{StoredPiece::Face, number, body->faces[i]}].push_back(faces[i]);
+    for (const auto& [identifier, edge] : body->edges) own[{StoredPiece::Edge, number, identifier}].push_back(edge);
+    shapes.merge(own);
   }
   return shapes;
 }
@@ -45,10 +46,8 @@ void LinkAnnotations(const Annotations& annotations, const std::vector<const Tra
   std::vector<std::pair<Markup*, TopoDS_Shape>> links;
   for (const auto& [markup, pieces] : annotations.subjects)
     for (const StoredPiece& piece : pieces)
-      if (const auto shape = shapes.find({piece.kind, piece.body, piece.number}); shape != shapes.end()) {
-        links.emplace_back(markup.get(), shape->second);
-        finder.Want(shape->second);
-      }
+      if (const auto known = shapes.find({piece.kind, piece.body, piece.number}); known != shapes.end())
+        for (const TopoDS_Shape& shape : known->second) links.emplace_back(markup.get(), shape), finder.Want(shape);
   for (const TransmittedItem* const body : bodies)
     if (auto* const model = As<BrepModel>(body->item.get()); model && model->brep) finder.Search(*model);
   for (const auto& [markup, shape] : links)
