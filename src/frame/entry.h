@@ -25,8 +25,7 @@ struct Refused {
 };
 
 template <class Body>
-KVNResultCode RunGuarded(Body&& body) noexcept {
-  const kernel::heap::Call call;
+KVNResultCode CodeOfRunning(Body&& body) noexcept {
   try {
     if constexpr (std::is_void_v<decltype(body())>) {
       body();
@@ -41,6 +40,13 @@ KVNResultCode RunGuarded(Body&& body) noexcept {
   } catch (...) {
     return KVN_ERROR;
   }
+}
+
+// The body of an interface function that checks for itself whether the library is started.
+template <class Body>
+KVNResultCode RunGuarded(Body&& body) noexcept {
+  const kernel::heap::Call call;
+  return CodeOfRunning(body);
 }
 
 // Runs the body of an interface function; it returns a result code, or nothing for success.
@@ -87,7 +93,7 @@ KVNResultCode Get(KVNEntityHandle entity, D* data, Fill&& fill,
     }
     T& object = Need<T>(entity, KVN_INVALID_ENTITY_NULL, when_other);  // a refusal leaves the structure as it was
     Reset(*data);
-    const KVNResultCode code = RunGuarded([&] { return fill(object, *data); });
+    const KVNResultCode code = CodeOfRunning([&] { return fill(object, *data); });
     if (code != KVN_SUCCESS) Release(*data);
     return code;
   });

@@ -105,7 +105,7 @@ TessellationFace FaceFrom(const KVNTessFaceData& data, const Tessellation3D& mes
   face.triangulated_start = data.m_uiStartTriangulated;
   face.triangulated_sizes.assign(sizes.begin(), sizes.end());
   face.styles.assign(styles.begin(), styles.end());
-  for (const uint32_t style : styles) kernel::Tables().Use(&kernel::Tables().styles, style);
+  for (const uint32_t style : styles) kernel::Tables().styles.Use(style);
   face.wire_sizes.assign(wire_sizes.begin(), wire_sizes.end());
   face.wire_start = data.m_uiStartWire;
   face.colors = ColorsFrom(data.m_bIsRGBA, data.m_pucRGBAVertices, data.m_uiRGBAVerticesSize, counts->corners);

@@ -52,6 +52,13 @@ Ref<TessellationMarkup> MarkupFrom(const KVNTessMarkupData& data) {
   for (const char* text : texts) markup->texts.push_back(text ? std::optional<std::string>(text) : std::nullopt);
   if (data.m_pcLabel) markup->label = data.m_pcLabel;
   markup->behaviour = data.m_ucBehaviour & kBehaviourBits;
+  each(
+      Drawing::Picture,
+      [](const DrawingEntry& entry) {
+        if (!entry.codes.empty()) Tables().pictures.Use(entry.codes[0]);
+        return true;
+      },
+      KVN_SUCCESS);
   return markup;
 }
 

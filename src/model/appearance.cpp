@@ -62,7 +62,7 @@ KVNResultCode KVNGraphicsGet(KVNEntityHandle graphics, KVNGraphicsData* data) {
 
 KVNResultCode KVNGraphicsCreate(const KVNGraphicsData* data, KVNEntityHandle* graphics) {
   return Create(data, graphics, [](const KVNGraphicsData& data) {
-    kernel::Tables().Use(&kernel::Tables().styles, data.m_uiStyleIndex);
+    kernel::Tables().styles.Use(data.m_uiStyleIndex);
     return kGraphics.Builds<GraphicsRecord>()(data);
   });
 }

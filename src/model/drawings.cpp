@@ -7,6 +7,7 @@
 #include "kernel/drawing/drawing.h"
 #include "kernel/geometry/surface.h"
 #include "kernel/graphics/cascade.h"
+#include "kernel/graphics/tables.h"
 #include "kernel/markup/view.h"
 #include "kernel/model/part_definition.h"
 
@@ -303,6 +304,7 @@ KVNResultCode KVNDrawingFilledAreaCreate(const AreaData* data, KVNEntityHandle* 
     area->boundaries = RefsTo(boundaries);
     area->mode = static_cast<kernel::FillMode>(data.m_eMode);
     area->pattern = data.m_uiValue;
+    kernel::Tables().fill_patterns.Use(area->pattern);
     area->flag = data.m_bFlag == 1;
     return area;
   });
@@ -313,7 +315,10 @@ KVNResultCode KVNDrawingPictureGet(KVNEntityHandle picture, PictureData* data) {
 }
 
 KVNResultCode KVNDrawingPictureCreate(const PictureData* data, KVNEntityHandle* picture) {
-  return CreateDrawn(data, picture, kPicture.Builds<DrawingPicture>());
+  return CreateDrawn(data, picture, [](const PictureData& data) {
+    kernel::Tables().pictures.Use(data.m_uiPictureIndex);
+    return kPicture.Builds<DrawingPicture>()(data);
+  });
 }
 
 KVNResultCode KVNDrawingVerticesGet(KVNEntityHandle vertices, VerticesData* data) {

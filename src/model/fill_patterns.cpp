@@ -64,6 +64,7 @@ using namespace kvn;
 KVNResultCode KVNGlobalGetFillPatternType(uint32_t index, KVNEntityType* type) {
   return Enter([&] {
     Require(type, KVN_INVALID_ENTITY_NULL);
+    const std::lock_guard lock(kernel::tables_mutex);
     const FillPattern* pattern = Tables().fill_patterns.At(index);
     Require(pattern, KVN_ERROR);
     *type = static_cast<KVNEntityType>(kernel::InfoOf(pattern->kind()).public_type);

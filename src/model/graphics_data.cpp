@@ -87,12 +87,12 @@ kernel::Ref<kernel::SceneDisplayParameters> FromHost(const KVNGraphSceneDisplayP
   auto parameters = kernel::Make<kernel::SceneDisplayParameters>();
   for (size_t i = 0; i < styles.size(); ++i)
     parameters->styles_per_type.push_back({static_cast<uint16_t>(styles[i]), types[i]});
-  for (const uint32_t style : styles) kernel::Tables().Use(&kernel::Tables().styles, style);
+  for (const uint32_t style : styles) kernel::Tables().styles.Use(style);
   parameters->is_active = data.m_bIsActive == 1;
   parameters->background_style = static_cast<uint16_t>(data.m_uiBackgroundStyleIndex);
   parameters->default_style = static_cast<uint16_t>(data.m_uiDefaultStyleIndex);
   for (const uint32_t style : {data.m_uiBackgroundStyleIndex, data.m_uiDefaultStyleIndex})
-    kernel::Tables().Use(&kernel::Tables().styles, style);
+    kernel::Tables().styles.Use(style);
   if (data.m_bHasRotationCenter) parameters->rotation_center = FromHost(data.m_sRotationCenter);
   parameters->camera = camera;
   parameters->lights = RefsTo(lights);

@@ -21,6 +21,7 @@ KVNResultCode GetFromIndex(const kernel::Table<Entry>& table, uint32_t index, KV
   return Enter([&] {
     Require(entity, KVN_INVALID_ENTITY_NULL);
     Require(index != none, when_none);
+    const std::lock_guard lock(kernel::tables_mutex);
     const Entry* entry = table.At(index);
     Require(entry, when_bad);
     *entity = HandleOf(entry);
@@ -85,6 +86,7 @@ KVNResultCode KVNGlobalGet(KVNEntityHandle global, KVNGlobalData* data) {
 KVNResultCode KVNMiscPointerFromIndexGet(uint32_t index, KVNEntityType type, void** entity) {
   return Enter([&] {
     Require(entity, KVN_INVALID_ENTITY_NULL);
+    const std::lock_guard lock(kernel::tables_mutex);
     *entity = HandleOf(FindEntry(index, type));
     Require(*entity, KVN_ERROR);
   });
@@ -94,6 +96,7 @@ KVNResultCode KVNGlobalGetGraphRgbColorData(uint32_t index, KVNGraphRgbColorData
   return Enter([&] {
     CheckData(data);
     Require(index != kernel::kNoIndex, KVN_DEFAULT_COLOR);
+    const std::lock_guard lock(kernel::tables_mutex);
     const kernel::Color* color = Tables().ColorAt(index);
     Require(color, KVN_INVALID_COLOR_INDEX);
     *data = {sizeof *data, color->red, color->green, color->blue};
@@ -175,6 +178,7 @@ KVNResultCode KVNGlobalGetGraphMaterialFromIndex(uint32_t index, KVNEntityHandle
 KVNResultCode KVNGlobalIsMaterialTexture(uint32_t index, uint8_t* is_texture) {
   return Enter([&] {
     Require(is_texture, KVN_INVALID_ENTITY_NULL);
+    const std::lock_guard lock(kernel::tables_mutex);
     const kernel::Entity* entry = Tables().materials.At(index);
     Require(entry, KVN_ERROR);
     *is_texture = kernel::Is<kernel::TextureApplication>(entry);

@@ -19,10 +19,11 @@ KVNResultCode GetEntry(uint32_t index, D* data, uint32_t none, Find&& find, KVNR
       Release(*data);
       return;
     }
+    const std::lock_guard lock(kernel::tables_mutex);  // hosts may list what other threads' models leave
     const auto* entry = find(index);
     Require(entry, when_bad);
     D result = Prepared<D>();
-    const KVNResultCode code = RunGuarded([&] { fill(*entry, result); });
+    const KVNResultCode code = CodeOfRunning([&] { fill(*entry, result); });
     if (code != KVN_SUCCESS) Release(result);
     Require(code == KVN_SUCCESS, code);
     *data = result;
@@ -37,7 +38,7 @@ KVNResultCode InsertEntry(const D* data, uint32_t* index, kernel::Table<Entry>& 
     Require(index, KVN_INVALID_ENTITY_NULL);
     const std::lock_guard lock(kernel::tables_mutex);
     *index = add(*data);
-    kernel::Tables().Keep(&table, *index);
+    kernel::Tables().Keep(table, *index);
   });
 }
 

@@ -127,6 +127,7 @@ KVNResultCode KVNGlobalGetGraphTextureApplicationData(uint32_t index, KVNGraphTe
   return Enter([&] {
     CheckData(data);
     if (index == kernel::kNoIndex) return;
+    const std::lock_guard lock(kernel::tables_mutex);
     Require(Tables().materials.At(index), KVN_INVALID_TEXTURE_APPLICATION_INDEX);
     const kernel::TextureApplication* application = FindApplication(index);
     if (!application) return;  // a plain material

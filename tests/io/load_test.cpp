@@ -136,46 +136,30 @@ TEST_F(LoadTest, FilesInMemoryComeInChains) {
   EXPECT_EQ(api.KVNChainedBufferFree(nullptr), KVN_SUCCESS);
 }
 
-// As on a server that always has some model open.
-TEST_F(LoadTest, ClosedModelsLeaveTheTablesOfLooksToOthers) {
-  const auto load = [&](int blue) {
+// Hosts may keep the index of a colour, and give it to another model.
+TEST_F(LoadTest, LooksOfClosedModelsStayUntilNoModelIsOpen) {
+  KVNEntityHandle tables = nullptr;
+  ASSERT_EQ(api.KVNGlobalGetPointer(&tables), KVN_SUCCESS);
+  const auto count = [&] { return KVNGot<KVNGlobalData>(api.KVNGlobalGet, tables)->m_uiColorsSize; };
+  const auto load = [&](const char* color) {
     const std::string file = Write("box.wrl",
-                                   "#VRML V2.0 utf8\nShape { geometry Box {} appearance Appearance { material "
-                                   "Material { diffuseColor 0 0 ." +
-                                       std::to_string(blue) + " } } }");
+                                   "#VRML V2.0 utf8\nShape { geometry Box {} appearance Appearance { material Material "
+                                   "{ diffuseColor " +
+                                       std::string(color) + " } } }");
     KVNEntityHandle model = nullptr;
     EXPECT_EQ(api.KVNAsmModelFileLoadFromFile(file.c_str(), &parameters_, &model), KVN_SUCCESS);
     return model;
   };
-  const auto blue_of = [](KVNEntityHandle model) {
-    KVNEntityHandle tree = nullptr, node = nullptr, *children = nullptr;
-    api.KVNTreeCompute(model, &tree, nullptr);
-    api.KVNTreeGetRootNode(tree, &node);
-    for (uint32_t count = 1, none; count > 0; api.KVNTreeNodeGetChildren(nullptr, nullptr, &none, &children)) {
-      api.KVNTreeNodeGetChildren(tree, node, &count, &children);
-      if (count) node = children[0];
-    }
-    auto style = Prepared<KVNGraphStyleData>();
-    auto color = Prepared<KVNGraphRgbColorData>();
-    EXPECT_EQ(api.KVNTreeNodeGetNetStyle(node, &style), KVN_SUCCESS);
-    EXPECT_EQ(KVNColorOf(&api, &style, &color), KVN_SUCCESS);
-    api.KVNTreeCompute(nullptr, &tree, nullptr);
-    return color.m_dBlue;
-  };
-  KVNEntityHandle tables = nullptr, last = load(100);
-  ASSERT_EQ(api.KVNGlobalGetPointer(&tables), KVN_SUCCESS);
-  const KVNEntityHandle always = load(999);
-  for (int blue = 101; blue < 120; ++blue) {
-    const KVNEntityHandle next = load(blue);
-    api.KVNAsmModelFileDelete(std::exchange(last, next));
-    EXPECT_NEAR(blue_of(next), blue / 1000., 1e-6);
-    EXPECT_NEAR(blue_of(always), 0.999, 1e-6);
-  }
-  const KVNGot<KVNGlobalData> counts(api.KVNGlobalGet, tables);
-  EXPECT_LT(counts->m_uiStylesSize, 10u);
-  EXPECT_LT(counts->m_uiColorsSize, 10u);
-  api.KVNAsmModelFileDelete(last);
-  api.KVNAsmModelFileDelete(always);
+  const uint32_t before = count();
+  const KVNEntityHandle open = load("0 0 .125"), closed = load("0 .25 .5");
+  const uint32_t last = 3 * count() - 3;
+  auto color = Prepared<KVNGraphRgbColorData>();
+  api.KVNAsmModelFileDelete(closed);
+  EXPECT_EQ(api.KVNGlobalGetGraphRgbColorData(last, &color), KVN_SUCCESS);
+  EXPECT_EQ(color.m_dGreen, 0.25);
+  EXPECT_GT(count(), before);
+  api.KVNAsmModelFileDelete(open);
+  EXPECT_EQ(count(), before);
 }
 
 TEST_F(LoadTest, MissingComponentsComeWithAModel) {

@@ -150,6 +150,7 @@ void WritePhysicalMaterial(const kernel::GraphicEntity& entity, XmlWriter& xml, 
 }
 
 void WriteGlobalData(XmlWriter& xml) {
+  const std::lock_guard lock(kernel::tables_mutex);
   const auto& tables = kernel::Tables();
   xml.Element(kGlobalData, [&] {
     WriteColorTable(xml);

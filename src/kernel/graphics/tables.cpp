@@ -2,10 +2,8 @@
 
 #include <cmath>
 #include <functional>
-#include <set>
 #include <tuple>
 #include <unordered_map>
-#include <unordered_set>
 
 #include "base/report.h"
 #include "kernel/model/units.h"
@@ -50,6 +48,7 @@ auto Fields(const TextureDefinitionValues& t) {
 auto Fields(const TextureApplicationValues& t) {
   return std::tie(t.material, t.definition, t.uv_coordinates, t.vector, t.next);
 }
+auto Fields(const PictureValues& p) { return std::tie(p.format, p.width, p.height, p.bytes); }
 struct Equal {
   template <class Values>
   bool operator()(const Values& a, const Values& b) const {
@@ -71,6 +70,13 @@ struct Hash : HashValues {
   }
 };
 
+// Whether an entry has a name and attributes, where others are to be known of it.
+bool SaysAll(const Entity& entry, const Entity* details) {
+  const auto is_same = [](const auto& a, const auto& b) { return *a == *b; };
+  return !details || !details->HasDetails() ||
+         (entry.name() == details->name() && std::ranges::equal(entry.attributes(), details->attributes(), is_same));
+}
+
 template <class Values>
 using Indexes = std::unordered_map<Values, uint32_t, Hash, Equal>;
 
@@ -84,6 +90,7 @@ struct GraphicsTables::Known {
   Indexes<LinePatternValues> line_patterns;
   Indexes<TextureDefinitionValues> texture_definitions;
   Indexes<TextureApplicationValues> texture_applications;
+  std::unordered_map<size_t, uint32_t> pictures;  // shared ones, by the hash of their bytes
 };
 
 void SetColor(GraphicEntity& entity, Color color) {
@@ -139,80 +146,56 @@ std::optional<Color> ColorOf(const Style& style) {
   return color ? std::optional(*color) : std::nullopt;
 }
 
-// Who uses which places: models that may live side by side, and hosts.
-struct GraphicsTables::Users {
-  struct Place {
-    uint32_t users = 0;
-    heap::Family last = kNobody;  // that asked for it
-  };
-  struct Places {
-    std::vector<Place> all;
-    std::set<uint32_t> free;
-    bool has_new_free = false;
-    bool IsFree(uint32_t index) const { return index >= all.size() || !all[index].users; }
-  };
-  static constexpr heap::Family kNobody = ~0u;
-
-  // False when it is known.
-  bool Add(const void* table, uint32_t index, heap::Family family) {
-    auto& all = places[table].all;
-    if (index >= all.size()) all.resize(index + 1);
-    if (all[index].last == family) return false;
-    all[index].last = family;
-    if (!used[family].emplace(table, index).second) return false;
-    return ++all[index].users;
-  }
-
-  std::unordered_map<const void*, Places> places;  // of each table
-  struct HashPlace {
-    size_t operator()(const std::pair<const void*, uint32_t>& place) const {
-      return std::hash<const void*>()(place.first) + place.second;
-    }
-  };
-  std::unordered_map<heap::Family, std::unordered_set<std::pair<const void*, uint32_t>, HashPlace>> used;
-};
-
-GraphicsTables::GraphicsTables() : known_(std::make_unique<Known>()), users_(std::make_unique<Users>()) {}
+GraphicsTables::GraphicsTables() : known_(std::make_unique<Known>()) {}
 GraphicsTables::~GraphicsTables() = default;
 
 uint32_t GraphicsTables::AddColor(Color color) {
   color = {Clamped(color.red), Clamped(color.green), Clamped(color.blue)};
   const std::lock_guard lock(tables_mutex);
-  if (const auto known = known_->colors.find(color); known != known_->colors.end())
-    return 3 * Used(&colors_, known->second / 3);
-  const uint32_t place = TakePlace(&colors_, color_count(), nullptr);
-  if (place == color_count()) colors_.Append(color);
-  else colors_[place] = color;
-  known_->colors.emplace(color, 3 * place);
-  return 3 * Used(&colors_, place);
+  const auto known = known_->colors.find(color);
+  const uint32_t place = known != known_->colors.end() ? known->second : colors_.Add(color);
+  if (known == known_->colors.end()) known_->colors.emplace(color, place);
+  Use(ColorThing(3 * place));
+  return 3 * place;
 }
 
-const Color* GraphicsTables::ColorAt(uint32_t index) const {
-  return index % 3 == 0 && index / 3 < colors_.size() ? &colors_[index / 3] : nullptr;
-}
+const Color* GraphicsTables::ColorAt(uint32_t index) const { return index % 3 == 0 ? colors_.At(index / 3) : nullptr; }
 
 template <class Values, class Entry, class Index, class Make>
-uint32_t GraphicsTables::AddOnce(const Values& values, Table<Entry>& table, Index& known, Make&& make) {
+uint32_t GraphicsTables::AddOnce(const Values& values, const Entity* details, Table<Entry>& table, Index& known,
+                                 Make&& make) {
   const std::lock_guard lock(tables_mutex);
-  if (const auto found = known.find(values); found != known.end()) return Used(&table, found->second);
-  if constexpr (std::is_same_v<Entry, LineStyle> || std::is_same_v<Entry, PhysicalMaterial>)  // indexes have 16 bits
-    if (table.size() == Graphics::kNone && users_->places[&table].free.empty()) return Graphics::kNone;
-  const uint32_t index = table.Add(make());
-  known.emplace(values, index);
+  const auto found = known.find(values);
+  if (found != known.end() && SaysAll(*table.At(found->second), details))
+    return table.Use(found->second), found->second;
+  auto entry = make();
+  if (details) entry->CopyDetails(*details);
+  const uint32_t index = table.Add(std::move(entry));
+  known.insert_or_assign(values, index);
   return index;
 }
 
-uint16_t GraphicsTables::AddStyle(const Style& style) {
-  const auto index =
-      static_cast<uint16_t>(AddOnce(style, styles, known_->styles, [&] { return Make<LineStyle>(style); }));
-  if (index == Graphics::kNone && !std::exchange(reported_full_, true))
-    Report(Severity::Warning, "More than 65535 different styles: further ones are left out");
-  return index;
+// For a table whose indexes have 16 bits.
+template <class Values, class Entry, class Index>
+uint16_t GraphicsTables::AddShort(const Values& values, const Entity* details, Table<Entry>& table, Index& known,
+                                  const char* what) {
+  const std::lock_guard lock(tables_mutex);
+  const bool is_full = table.entries_.IsFull(Graphics::kNone);
+  if (!is_full || known.contains(values))
+    return static_cast<uint16_t>(
+        AddOnce(values, is_full ? nullptr : details, table, known, [&] { return Make<Entry>(values); }));
+  thread_local uint64_t last_call = ~uint64_t{0};
+  if (std::exchange(last_call, heap::Call::Number()) != heap::Call::Number())
+    Report(Severity::Warning, std::string("More than 65535 different ") + what + ": further ones are left out");
+  return Graphics::kNone;
+}
+
+uint16_t GraphicsTables::AddStyle(const Style& style, const Entity* details) {
+  return AddShort(style, details, styles, known_->styles, "styles");
 }
 
 uint16_t GraphicsTables::AddPhysicalMaterial(const PhysicalMaterialValues& material) {
-  const auto make = [&] { return Make<PhysicalMaterial>(material); };
-  return static_cast<uint16_t>(AddOnce(material, physical_materials, known_->physical_materials, make));
+  return AddShort(material, nullptr, physical_materials, known_->physical_materials, "physical materials");
 }
 
 const Style* GraphicsTables::StyleAt(uint32_t index) const {
@@ -220,8 +203,8 @@ const Style* GraphicsTables::StyleAt(uint32_t index) const {
   return style ? &style->values : nullptr;
 }
 
-uint32_t GraphicsTables::AddMaterial(const MaterialValues& material, std::string_view name) {
-  return AddOnce(NamedMaterial{material, std::string(name)}, materials, known_->materials, [&] {
+uint32_t GraphicsTables::AddMaterial(const MaterialValues& material, std::string_view name, const Entity* details) {
+  return AddOnce(NamedMaterial{material, std::string(name)}, details, materials, known_->materials, [&] {
     auto entry = Make<Material>(material);
     if (!name.empty()) entry->set_name(std::string(name));
     return entry;
@@ -239,34 +222,35 @@ const Material* GraphicsTables::MaterialAt(uint32_t index) const {
   return As<Material>(entry);
 }
 
-uint32_t GraphicsTables::AddLinePattern(const LinePatternValues& pattern) {
-  return AddOnce(pattern, line_patterns, known_->line_patterns, [&] { return Make<LinePattern>(pattern); });
+uint32_t GraphicsTables::AddLinePattern(const LinePatternValues& pattern, const Entity* details) {
+  return AddOnce(pattern, details, line_patterns, known_->line_patterns, [&] { return Make<LinePattern>(pattern); });
 }
 
 uint32_t GraphicsTables::AddPicture(PictureValues picture) { return pictures.Add(Make<Picture>(std::move(picture))); }
 
 uint32_t GraphicsTables::AddTextureDefinition(TextureDefinitionValues definition) {
   const auto make = [&] { return Make<TextureDefinition>(definition); };
-  return AddOnce(definition, texture_definitions, known_->texture_definitions, make);
+  return AddOnce(definition, nullptr, texture_definitions, known_->texture_definitions, make);
 }
 
 uint32_t GraphicsTables::AddTextureApplication(TextureApplicationValues application) {
   const auto make = [&] { return Make<TextureApplication>(application); };
-  return AddOnce(application, materials, known_->texture_applications, make);
+  return AddOnce(application, nullptr, materials, known_->texture_applications, make);
 }
 
-void GraphicsTables::ConvertPictures(bool keep_raw) {
-  const std::lock_guard lock(tables_mutex);  // other threads may free some
-  reported_full_ = false;                    // each load that loses styles says so
-  for (uint32_t i = 0; i < pictures.size(); ++i) {
-    const Picture& picture = *pictures.At(i);
-    const PictureFormat format = picture.values.format;
-    if (format == PictureFormat::Png || format == PictureFormat::Jpg || (keep_raw && IsRaw(format))) continue;
-    auto png = Convert(picture.values, PictureFormat::Png);
-    auto replacement = Make<Picture>(png ? std::move(*png) : PictureValues{PictureFormat::RawRgb, {}});
-    if (!picture.name().empty()) replacement->set_name(picture.name());
-    pictures.Replace(i, std::move(replacement));
+uint32_t GraphicsTables::AddSharedPicture(PictureValues picture, std::string_view name) {
+  const std::lock_guard lock(tables_mutex);
+  const size_t hash =
+      std::hash<std::string_view>()({reinterpret_cast<const char*>(picture.bytes.data()), picture.bytes.size()});
+  if (const auto known = known_->pictures.find(hash); known != known_->pictures.end()) {
+    const Picture& other = *pictures.At(known->second);
+    if (Fields(other.values) == Fields(picture) && other.name() == name && other.attributes().empty())
+      return pictures.Use(known->second), known->second;
   }
+  const uint32_t index = AddPicture(std::move(picture));
+  known_->pictures.insert_or_assign(hash, index);
+  if (!name.empty()) pictures.At(index)->set_name(std::string(name));
+  return index;
 }
 
 // The tables of the process and their entries. What hangs on an entry besides is left out: then the tables stay as they
@@ -279,6 +263,13 @@ size_t GraphicsTables::CountObjects() const {
   return count;
 }
 
+// --- the entries of a table
+
+namespace {
+
+thread_local std::vector<uint32_t> new_pictures;
+
+// What a table holds keeps no family alive.
 void GiveToTables(const Entity& entry) {
   heap::GiveToProcess(&entry);
   for (const auto& attribute : entry.attributes()) heap::GiveToProcess(attribute.get());
@@ -289,137 +280,160 @@ void GiveToTables(const Entity& entry) {
   if (const auto* const pattern = As<VPicturePattern>(&entry)) heap::GiveToProcess(pattern->tessellation.get());
 }
 
-// --- who uses what
-
-uint32_t GraphicsTables::TakePlace(const void* table, uint32_t size, const Entity* entry) {
-  uint32_t first = 0;  // a texture application stands behind what it is put on
-  if (const auto* const texture = As<TextureApplication>(entry))
+// A texture application stands behind what it is put on.
+uint32_t FirstPlaceFor(const Entity& entry) {
+  uint32_t first = 0;
+  if (const auto* const texture = As<TextureApplication>(&entry))
     for (const uint32_t below : {texture->values.material, texture->values.next})
       if (below != kNoIndex) first = std::max(first, below + 1);
-  auto& places = users_->places[table].free;
-  const auto free = places.lower_bound(first);
-  const uint32_t place = free == places.end() ? size : *free;
-  if (place < size) places.erase(free);
-  if (table == &pictures) new_pictures_.push_back(place);
-  return place;
+  return first;
 }
 
-uint32_t GraphicsTables::Used(const void* table, uint32_t index) {
-  const heap::Family family = heap::FamilyOfCall();
-  if (users_->Add(table, index, family)) UseNamed(table, index, family);
+}  // namespace
+
+template <class Entry>
+uint32_t Table<Entry>::Add(Ref<Entry> entry) {
+  const std::lock_guard lock(tables_mutex);
+  GiveToTables(*entry);
+  const uint32_t first = FirstPlaceFor(*entry);
+  const uint32_t index = entries_.Add(std::move(entry), first);
+  if constexpr (std::is_same_v<Entry, Picture>) new_pictures.push_back(index);
+  Use(index);
   return index;
 }
 
-void GraphicsTables::Use(const void* table, uint32_t index) {
+template <class Entry>
+void Table<Entry>::Replace(uint32_t index, Ref<Entry> entry) {
   const std::lock_guard lock(tables_mutex);
-  if (!IsFree(table, index)) Used(table, index);
+  GiveToTables(*entry);
+  *entries_.At(index) = std::move(entry);
 }
 
-void GraphicsTables::Keep(const void* table, uint32_t index) {
+template <class Entry>
+void Table<Entry>::Use(uint32_t index) {
   const std::lock_guard lock(tables_mutex);
-  if (!IsFree(table, index) && users_->Add(table, index, heap::kProcess)) UseNamed(table, index, heap::kProcess);
+  entries_.Take(index);
+  Tables().Use(ThingAt(index));
 }
 
-bool GraphicsTables::IsFree(const void* table, uint32_t index) const { return users_->places[table].IsFree(index); }
+template class Table<LineStyle>;
+template class Table<Entity>;
+template class Table<PhysicalMaterial>;
+template class Table<LinePattern>;
+template class Table<Picture>;
+template class Table<TextureDefinition>;
+template class Table<FillPattern>;
 
-// What an entry names is used by whoever uses the entry.
-void GraphicsTables::UseNamed(const void* table, uint32_t index, heap::Family family) {
-  const auto use = [&](const void* other, uint32_t named) {
-    if (!IsFree(other, named) && users_->Add(other, named, family)) UseNamed(other, named, family);
-  };
-  const auto use_color = [&](uint32_t color) {
-    if (color != kNoIndex) use(&colors_, color / 3);
+void GraphicsTables::ConvertPicture(uint32_t index) {
+  const Picture& picture = *pictures.At(index);
+  const PictureFormat format = picture.values.format;
+  if (format == PictureFormat::Png || format == PictureFormat::Jpg || IsRaw(format)) return;
+  auto png = Convert(picture.values, PictureFormat::Png);
+  auto replacement = Make<Picture>(png ? std::move(*png) : PictureValues{PictureFormat::RawRgb, {}});
+  if (!picture.name().empty()) replacement->set_name(picture.name());
+  pictures.Replace(index, std::move(replacement));
+}
+
+std::vector<uint32_t> GraphicsTables::TakeNewPictures() { return std::exchange(new_pictures, {}); }
+
+// --- what is still used
+
+void GraphicsTables::Use(uint64_t thing) {
+  if (!heap::Use(thing)) Keep(thing);
+}
+
+void GraphicsTables::Keep(uint64_t thing) {
+  const std::lock_guard lock(tables_mutex);
+  kept_.insert(thing);
+}
+
+// With all that these name.
+std::unordered_set<uint64_t> GraphicsTables::UsedThings() const {
+  std::unordered_set<uint64_t> used = heap::UsedThings();
+  used.insert(kept_.begin(), kept_.end());
+  std::vector<uint64_t> waiting(used.begin(), used.end());
+  const auto use = [&](uint64_t thing) {
+    if (used.insert(thing).second) waiting.push_back(thing);
   };
   const auto use_paint = [&](bool is_material, uint32_t paint) {
-    if (is_material) use(&materials, paint);
-    else use_color(paint);
+    use(is_material ? materials.ThingAt(paint) : ColorThing(paint));
   };
-  if (table == &styles) {
-    const Style& style = styles.At(index)->values;
-    use_paint(style.has_material, style.color);
-    use(style.has_fill_pattern ? static_cast<const void*>(&fill_patterns) : &line_patterns, style.pattern);
-  } else if (table == &materials) {
-    if (const auto* const material = As<Material>(materials.At(index))) {
-      const MaterialValues& values = material->values;
-      for (const uint32_t color : {values.ambient, values.diffuse, values.emissive, values.specular}) use_color(color);
-    } else if (const auto* const texture = As<TextureApplication>(materials.At(index))) {
-      use(&materials, texture->values.material);
-      use(&materials, texture->values.next);
-      use(&texture_definitions, texture->values.definition);
+  while (!waiting.empty()) {
+    const auto kind = static_cast<Kind>(waiting.back() >> 32);
+    const auto index = static_cast<uint32_t>(waiting.back());
+    waiting.pop_back();
+    if (const Style* const style = kind == Kind::LineStyle ? StyleAt(index) : nullptr) {
+      use_paint(style->has_material, style->color);
+      use(style->has_fill_pattern ? fill_patterns.ThingAt(style->pattern) : line_patterns.ThingAt(style->pattern));
+    } else if (kind == Kind::Entity) {
+      if (const auto* const material = As<Material>(materials.At(index))) {
+        const MaterialValues& values = material->values;
+        for (const uint32_t color : {values.ambient, values.diffuse, values.emissive, values.specular})
+          use(ColorThing(color));
+      } else if (const auto* const texture = As<TextureApplication>(materials.At(index))) {
+        use(materials.ThingAt(texture->values.material));
+        use(materials.ThingAt(texture->values.next));
+        use(texture_definitions.ThingAt(texture->values.definition));
+      }
+    } else if (kind == Kind::TextureDefinition) {
+      if (const auto* const texture = texture_definitions.At(index)) use(pictures.ThingAt(texture->values.picture));
+    } else if (const FillPattern* const pattern = kind == Kind::FillPattern ? fill_patterns.At(index) : nullptr) {
+      use(fill_patterns.ThingAt(pattern->next));
+      if (const auto* const dots = As<DottingPattern>(pattern)) use(ColorThing(dots->color));
+      if (const auto* const solid = As<SolidPattern>(pattern)) use_paint(solid->has_material, solid->color);
+      if (const auto* const hatching = As<HatchingPattern>(pattern))
+        for (const HatchLines& lines : hatching->lines) use(styles.ThingAt(lines.style));
     }
-  } else if (table == &texture_definitions) {
-    use(&pictures, texture_definitions.At(index)->values.picture);
-  } else if (table == &fill_patterns) {
-    const FillPattern* const pattern = fill_patterns.At(index);
-    use(&fill_patterns, pattern->next);
-    if (const auto* const dots = As<DottingPattern>(pattern)) use_color(dots->color);
-    if (const auto* const solid = As<SolidPattern>(pattern)) use_paint(solid->has_material, solid->color);
-    if (const auto* const hatching = As<HatchingPattern>(pattern))
-      for (const HatchLines& lines : hatching->lines) use(&styles, lines.style);
   }
-}
-
-// Step: between the indexes of two neighbours.
-template <class List, class... Index>
-void GraphicsTables::FreeUnused(const void* table, List& list, [[maybe_unused]] uint32_t step, Index&... known) {
-  Users::Places& places = users_->places[table];
-  if (!std::exchange(places.has_new_free, false)) return;
-  (std::erase_if(known, [&](const auto& entry) { return places.IsFree(entry.second / step); }), ...);
-  uint32_t size = list.size();
-  while (size > 0 && places.IsFree(size - 1)) places.free.erase(--size);
-  list.Shrink(size);
-  places.all.resize(std::min<size_t>(places.all.size(), size));
+  return used;
 }
 
 void GraphicsTables::FreeUnused() {
+  constexpr uint32_t kMany = 32768;
   const std::lock_guard lock(tables_mutex);
-  for (const auto& [family, heir] : heap::TakeEndedFamilies()) {
-    const auto used = users_->used.extract(family);
-    if (!used) continue;
-    for (const auto& [table, index] : used.mapped()) {
-      Users::Places& places = users_->places[table];
-      Users::Place& place = places.all[index];
-      const bool is_inherited = heir != heap::kProcess && users_->used[heir].emplace(table, index).second;
-      if (place.last == family) place.last = Users::kNobody;
-      if (is_inherited || --place.users > 0) continue;
-      places.free.insert(index);
-      places.has_new_free = true;
-      // What is large goes at once. The rest stays until the place is needed: somebody may list the whole table.
-      if (table == &pictures) pictures.Replace(index, Make<Picture>(PictureValues{PictureFormat::RawRgb, {}}));
-      if (table == &fill_patterns) fill_patterns.Replace(index, Make<SolidPattern>());
-    }
-  }
-  FreeUnused(&colors_, colors_, 3, known_->colors);
-  const auto free = [&](auto& table, auto&... known) { FreeUnused(&table, table.entries_, 1, known...); };
-  free(styles, known_->styles);
-  free(materials, known_->materials, known_->texture_applications);
-  free(physical_materials, known_->physical_materials);
-  free(line_patterns, known_->line_patterns);
-  free(pictures);
-  free(texture_definitions, known_->texture_definitions);
-  free(fill_patterns);
-}
-
-std::vector<uint32_t> GraphicsTables::TakeNewPictures() {
-  const std::lock_guard lock(tables_mutex);
-  return std::exchange(new_pictures_, {});
+  const bool is_any_left = heap::HasFamilies();
+  const std::unordered_set<uint64_t> used = UsedThings();
+  const auto free = [&](auto& places, const auto& thing_at, auto&... known) {
+    const auto is_unused = [&](uint32_t index) { return !used.contains(thing_at(index)); };
+    (std::erase_if(known, [&](const auto& entry) { return is_unused(entry.second); }), ...);
+    places.Free(is_unused);
+  };
+  const auto free_table = [&]<class Entry>(Table<Entry>& table, auto&... known) {
+    if (!is_any_left || table.size() >= kMany) free(table.entries_, Table<Entry>::ThingAt, known...);
+  };
+  free_table(styles, known_->styles);
+  free_table(materials, known_->materials, known_->texture_applications);
+  free_table(physical_materials, known_->physical_materials);
+  free_table(line_patterns, known_->line_patterns);
+  free_table(pictures, known_->pictures);
+  free_table(texture_definitions, known_->texture_definitions);
+  free_table(fill_patterns);
+  // Colours are small, and many things name them.
+  const auto color_at = [](uint32_t place) { return ColorThing(3 * place); };
+  if (!is_any_left) free(colors_, color_at, known_->colors);
+  // Pictures are large.
+  for (uint32_t i = 0; i < pictures.size(); ++i)
+    if (!pictures.At(i)->values.bytes.empty() && !used.contains(pictures.ThingAt(i)))
+      pictures.Replace(i, Make<Picture>(PictureValues{PictureFormat::RawRgb, {}}));
 }
 
 void GraphicsTables::Flush() {
   const std::lock_guard lock(tables_mutex);
   FreeUnused();
   if (heap::LiveCount() > CountObjects()) return;
-  reported_full_ = false;
   *known_ = {};
-  *users_ = {};
-  new_pictures_.clear();
-  colors_.Shrink(0);
-  const auto empty = [](auto&... tables) { (tables.entries_.Shrink(0), ...); };
-  empty(styles, materials, physical_materials, line_patterns, pictures, texture_definitions, fill_patterns);
+  kept_.clear();
+  const auto empty = [](auto&... places) { (places.Free([](uint32_t) { return true; }), ...); };
+  empty(colors_, styles.entries_, materials.entries_, physical_materials.entries_, line_patterns.entries_,
+        pictures.entries_, texture_definitions.entries_, fill_patterns.entries_);
 }
 
 GraphicsTables& Tables() {
-  static const auto& tables = *new Ref<GraphicsTables>(new GraphicsTables);  // outlives every static object
+  static const auto& tables = *[] {
+    auto* const made = new Ref<GraphicsTables>(new GraphicsTables);  // outlives every static object
+    heap::GiveToProcess(made->get());
+    return made;
+  }();
   return *tables;
 }
 

@@ -1,11 +1,12 @@
 // The colours, styles, materials, patterns, pictures and textures of all models of the process.
 //
 // Entities refer to them by index. Equal colours, styles, materials and line patterns are stored once, and adding one
-// costs a hash look-up. Indexes from files and hosts are safe: a bad one finds nothing. Several threads may add and
-// read.
+// costs a hash look-up. Indexes from files and hosts are safe: a bad one finds nothing. Several threads may add, and read
+// what their models use; to read the rest takes tables_mutex.
 //
-// A host may have some model open all the time. So an entry counts the families of objects that asked for it (see
-// kernel/object/families.h); when the last one is gone, its place is free for others.
+// Entries keep their places while any model is open, since hosts keep indexes. But some model may always be open: so a
+// table with very many entries frees the places of those that no model uses any more (see kernel/object/families.h), and
+// pictures are emptied with the last model that uses them.
 //
 // A reader that only wants to colour something says so:
 //
@@ -15,7 +16,9 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string_view>
+#include <unordered_set>
 #include <vector>
 
 #include "base/stable_list.h"
@@ -49,22 +52,60 @@ std::optional<Color> ColorOf(const Style& style);
 // Whoever adds to a table, or looks for what it has, holds this.
 inline std::recursive_mutex tables_mutex;
 
+// A list in which places can become free.
+template <class T>
+class Places {
+ public:
+  uint32_t size() const { return list_.size(); }
+  T* At(uint32_t index) const { return index < size() ? &list_[index] : nullptr; }
+  bool IsFull(uint32_t limit) const { return free_.empty() && size() >= limit; }
+
+  // Not before the given place.
+  uint32_t Add(T value, uint32_t first = 0) {
+    const auto free = free_.lower_bound(first);
+    if (free == free_.end()) return list_.Append(std::move(value)), size() - 1;
+    const uint32_t place = *free;
+    free_.erase(free);
+    return list_[place] = std::move(value), place;
+  }
+
+  // Where nothing new stands at the place yet, it isn't free any more.
+  void Take(uint32_t index) { free_.erase(index); }
+
+  template <class IsUnused>
+  void Free(const IsUnused& is_unused) {
+    free_.clear();
+    uint32_t size = this->size();
+    while (size > 0 && is_unused(size - 1)) --size;
+    list_.Shrink(size);
+    for (uint32_t i = 0; i < size; ++i)
+      if (is_unused(i)) free_.insert(free_.end(), i);
+  }
+
+ private:
+  StableList<T> list_;
+  std::set<uint32_t> free_;  // whose values stay until the place is needed
+};
+
 template <class Entry>
 class Table {
  public:
   uint32_t size() const { return entries_.size(); }
   // Null for an index that names nothing.
-  Entry* At(uint32_t index) const { return index < entries_.size() ? entries_[index].get() : nullptr; }
+  Entry* At(uint32_t index) const {
+    const Ref<Entry>* const entry = entries_.At(index);
+    return entry ? entry->get() : nullptr;
+  }
   uint32_t Add(Ref<Entry> entry);
   void Replace(uint32_t index, Ref<Entry> entry);
+  // For an index that a host got from somewhere: what the call makes of it may live longer than its first user.
+  void Use(uint32_t index);
 
  private:
   friend class GraphicsTables;
-  StableList<Ref<Entry>> entries_;
+  static uint64_t ThingAt(uint32_t index) { return static_cast<uint64_t>(Entry::kKind) << 32 | index; }
+  Places<Ref<Entry>> entries_;
 };
-
-// To be called when an entry got attributes after it was added: what a table holds keeps no family alive.
-void GiveToTables(const Entity& entry);
 
 class GraphicsTables final : public Of<Object, Kind::GraphicsTables> {
  public:
@@ -76,33 +117,35 @@ class GraphicsTables final : public Of<Object, Kind::GraphicsTables> {
   const Color* ColorAt(uint32_t index) const;
   uint32_t color_count() const { return colors_.size(); }
 
-  uint16_t AddStyle(const Style& style);  // Graphics::kNone when the table is full
+  // Details are the name and attributes that an entry has in its file. Several models may show the entry: it keeps those
+  // that it has, and other ones get an entry of their own.
+  uint16_t AddStyle(const Style& style, const Entity* details = nullptr);  // Graphics::kNone when the table is full
   const Style* StyleAt(uint32_t index) const;
 
   // For a texture application the material that it is put on; null when there is none.
   const Material* MaterialAt(uint32_t index) const;
-  uint32_t AddMaterial(const MaterialValues& material, std::string_view name = {});
+  uint32_t AddMaterial(const MaterialValues& material, std::string_view name = {}, const Entity* details = nullptr);
   uint16_t AddPhysicalMaterial(const PhysicalMaterialValues& material);  // Graphics::kNone when the table is full
-  uint32_t AddLinePattern(const LinePatternValues& pattern);
+  uint32_t AddLinePattern(const LinePatternValues& pattern, const Entity* details = nullptr);
   uint32_t AddPicture(PictureValues picture);
   uint32_t AddTextureDefinition(TextureDefinitionValues definition);
   uint32_t AddTextureApplication(TextureApplicationValues application);
 
-  // After a load: turns pictures into PNG that are neither that nor JPEG, so that every consumer can show them. One
-  // that can't be read becomes an empty picture.
-  void ConvertPictures(bool keep_raw);
+  // The same index for equal pictures of the same name.
+  uint32_t AddSharedPicture(PictureValues picture, std::string_view name = {});
+  // Every consumer shows PNG, JPEG and plain pixels: others become PNG, or empty where they can't be read.
+  void ConvertPicture(uint32_t index);
+  // The pictures that the thread added since it last asked.
+  static std::vector<uint32_t> TakeNewPictures();
 
-  // The pictures that came since this was last asked.
-  std::vector<uint32_t> TakeNewPictures();
-
-  // A host names an entry that it got from somewhere: what the call makes of it may live longer than its first user.
-  void Use(const void* table, uint32_t index);
   // A host has added an entry, and keeps its index with or without a model.
-  void Keep(const void* table, uint32_t index);
-  void KeepColor(uint32_t index) { Keep(&colors_, index / 3); }
-  bool IsFree(const void* table, uint32_t index) const;
+  template <class Entry>
+  void Keep(const Table<Entry>& table, uint32_t index) {
+    Keep(table.ThingAt(index));
+  }
+  void KeepColor(uint32_t index) { Keep(ColorThing(index)); }
 
-  // Frees what only models used that are gone.
+  // After a model is closed.
   void FreeUnused();
   // Empties the tables when nothing is left that could refer to them, and does nothing otherwise.
   void Flush();
@@ -118,41 +161,24 @@ class GraphicsTables final : public Of<Object, Kind::GraphicsTables> {
  private:
   template <class Entry>
   friend class Table;
+  // What is used is an entry of a table: its kind and its index.
+  static uint64_t ColorThing(uint32_t index) { return static_cast<uint64_t>(kKind) << 32 | index / 3; }
+  void Use(uint64_t thing);
+  void Keep(uint64_t thing);
+  std::unordered_set<uint64_t> UsedThings() const;
   size_t CountObjects() const;
-  uint32_t TakePlace(const void* table, uint32_t size, const Entity* entry);
-  uint32_t Used(const void* table, uint32_t index);  // by the call; the same index
   template <class Values, class Entry, class Index, class Make>
-  uint32_t AddOnce(const Values& values, Table<Entry>& table, Index& known, Make&& make);
-  void UseNamed(const void* table, uint32_t index, uint32_t family);
-  template <class List, class... Index>
-  void FreeUnused(const void* table, List& list, uint32_t step, Index&... known);
+  uint32_t AddOnce(const Values& values, const Entity* details, Table<Entry>& table, Index& known, Make&& make);
+  template <class Values, class Entry, class Index>
+  uint16_t AddShort(const Values& values, const Entity* details, Table<Entry>& table, Index& known, const char* what);
 
-  bool reported_full_ = false;
-  StableList<Color> colors_;
+  Places<Color> colors_;
   struct Known;  // the indexes of what is in the tables, by its values
   std::unique_ptr<Known> known_;
-  struct Users;
-  std::unique_ptr<Users> users_;
-  std::vector<uint32_t> new_pictures_;
+  std::unordered_set<uint64_t> kept_;  // by hosts, or made outside of their calls
 };
 
 // The tables of the process.
 GraphicsTables& Tables();
-
-template <class Entry>
-uint32_t Table<Entry>::Add(Ref<Entry> entry) {
-  const std::lock_guard lock(tables_mutex);
-  GiveToTables(*entry);
-  const uint32_t index = Tables().TakePlace(this, size(), entry.get());
-  if (index == size()) entries_.Append(std::move(entry));
-  else entries_[index] = std::move(entry);
-  return Tables().Used(this, index);
-}
-
-template <class Entry>
-void Table<Entry>::Replace(uint32_t index, Ref<Entry> entry) {
-  GiveToTables(*entry);
-  entries_[index] = std::move(entry);
-}
 
 }  // namespace kvn::kernel

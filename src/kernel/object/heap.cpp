@@ -5,6 +5,7 @@
 #include <atomic>
 #include <mutex>
 #include <new>
+#include <utility>
 #include <vector>
 
 #include "kernel/object/families.h"
@@ -29,14 +30,18 @@ constexpr size_t kLargest = 4096;
 constexpr uint64_t kAddressBits = 48;
 constexpr uint16_t kLastGeneration = 0xffff;
 
+struct SlotState {
+  uint16_t generation;
+  Family family;
+};
+
 struct Chunk {
   Chunk* before;                     // in the order in which they were made
   uint32_t slot_size, first, count;  // first: offset of slot 0
-  uint16_t generations[1];
+  uint32_t inverse;                  // 2^32 / slot_size, since dividing takes longer than all else in a look-up
+  SlotState states[1];
 
   char* Slot(uint32_t i) { return reinterpret_cast<char*>(this) + first + size_t{i} * slot_size; }
-  // At its end, from the last one to the first.
-  Family& FamilyOf(uint32_t i) { return reinterpret_cast<Family*>(this)[kChunk / sizeof(Family) - 1 - i]; }
 };
 
 // Which addresses belong to chunks: a flag for each place where one could be, on pages that are made when needed.
@@ -75,15 +80,14 @@ struct SizeClass {
 constinit ChunkMap chunks;
 constinit std::atomic<Chunk*> last_chunk;
 constinit std::atomic<size_t> live_count;
-constinit std::mutex mutex;  // for what follows
+// Under the mutex.
 constinit SizeClass classes[kLargest / kStep + 1]{};
 constinit char *reserved, *reserved_end;
 
 struct Place {
   Chunk* chunk;
   uint32_t slot;
-  uint16_t& Generation() const { return chunk->generations[slot]; }
-  Family& family() const { return chunk->FamilyOf(slot); }
+  SlotState& state() const { return chunk->states[slot]; }
 };
 
 // False for any address that is not the start of a slot.
@@ -92,7 +96,7 @@ bool Locate(uintptr_t address, Place& place) {
   place.chunk = reinterpret_cast<Chunk*>(address & ~(kChunk - 1));
   const auto inside = static_cast<uint32_t>(address & (kChunk - 1));
   if (inside < place.chunk->first) return false;
-  place.slot = (inside - place.chunk->first) / place.chunk->slot_size;
+  place.slot = static_cast<uint32_t>(uint64_t{inside - place.chunk->first} * place.chunk->inverse >> 32);
   return place.slot < place.chunk->count && place.slot * place.chunk->slot_size == inside - place.chunk->first;
 }
 
@@ -112,11 +116,12 @@ void Reserve() {
 Chunk* NewChunk(size_t slot_size) {
   if (reserved == reserved_end) Reserve();
   auto* chunk = reinterpret_cast<Chunk*>(reserved);
-  const size_t header = offsetof(Chunk, generations);
-  const size_t count = (kChunk - header - kStep) / (slot_size + sizeof(uint16_t) + sizeof(Family));
+  const size_t header = offsetof(Chunk, states);
+  const size_t count = (kChunk - header - kStep) / (slot_size + sizeof(SlotState));
   chunk->slot_size = static_cast<uint32_t>(slot_size);
+  chunk->inverse = static_cast<uint32_t>((uint64_t{1} << 32) / slot_size + 1);
   chunk->count = static_cast<uint32_t>(count);
-  chunk->first = static_cast<uint32_t>((header + count * sizeof(uint16_t) + kStep - 1) & ~(kStep - 1));
+  chunk->first = static_cast<uint32_t>((header + count * sizeof(SlotState) + kStep - 1) & ~(kStep - 1));
   chunk->before = last_chunk.load(std::memory_order_relaxed);
   chunks.Add(chunk);
   reserved += kChunk;
@@ -128,144 +133,31 @@ Chunk* NewChunk(size_t slot_size) {
   return chunk;
 }
 
-constinit thread_local Call* call = nullptr;
-
 }  // namespace
 
-// To be used under the mutex.
-struct Families {
-  struct Entry {
-    uint32_t members = 0;  // objects, calls, and families that united with this one
-    Family heir = kProcess;
-    uint8_t depth = 0;
-    bool is_followed = false;
-  };
-  std::vector<Entry> entries{1};
-  std::vector<Family> free;
-  std::vector<Ended> ended;
-
-  // That of the call, which keeps it until it ends.
-  Family Hold() {
-    if (!call) return kProcess;
-    if (call->holds_family_) return call->family_;
-    if (!call->family_ || !entries[call->family_].members) call->family_ = New();
-    ++entries[call->family_].members;
-    call->holds_family_ = true;
-    return call->family_;
-  }
-
-  Family New() {
-    if (free.empty()) return entries.emplace_back(), static_cast<Family>(entries.size() - 1);
-    const Family family = free.back();
-    free.pop_back();
-    return entries[family] = {}, family;
-  }
-
-  void Leave(Family family) {
-    while (family != kProcess && --entries[family].members == 0) {
-      const auto [members, heir, depth, is_followed] = entries[family];
-      if (is_followed) ended.push_back({family, heir}), entries[heir].is_followed = true;
-      else free.push_back(family);
-      family = heir;
-    }
-  }
-
-  Family Last(Family family) const {
-    while (entries[family].heir) family = entries[family].heir;
-    return family;
-  }
-
-  void Unite(Family a, Family b) {
-    if (!entries[a].members || !entries[b].members) return;
-    a = Last(a), b = Last(b);
-    if (a == b) return;
-    if (entries[a].depth < entries[b].depth) std::swap(a, b);
-    if (entries[a].depth == entries[b].depth) ++entries[a].depth;
-    entries[b].heir = a;
-    ++entries[a].members;
-  }
-
-  // A call has an object of this family before it.
-  static void Meet(Family family);
-};
-
-namespace {
-
-Families& AllFamilies() {
-  static auto& families = *new Families;
-  return families;
-}
-
-}  // namespace
-
-void Families::Meet(Family family) {
-  if (!call || family == kProcess || family == call->family_ || family == call->last_met_) return;
-  if (!call->family_) {
-    call->family_ = family;
-    return;
-  }
-  const std::lock_guard lock(mutex);
-  AllFamilies().Unite(call->family_, family);
-  call->last_met_ = family;
-}
-
-Call::Call() {
-  if (!call) call = this;
-}
-Call::~Call() {
-  if (call != this) return;
-  call = nullptr;
-  if (!holds_family_) return;
-  const std::lock_guard lock(mutex);
-  AllFamilies().Leave(family_);
-}
-
-Family FamilyOfCall() {
-  if (!call) return kProcess;
-  const std::lock_guard lock(mutex);
-  const Family family = AllFamilies().Hold();
-  AllFamilies().entries[family].is_followed = true;
-  return family;
-}
-
-void GiveToProcess(const Object* object) {
+Family* FamilyOf(const Object* object) {
   Place place;
-  const std::lock_guard lock(mutex);
-  if (object && Locate(reinterpret_cast<uintptr_t>(object), place))
-    AllFamilies().Leave(std::exchange(place.family(), kProcess));
-}
-
-std::vector<Ended> TakeEndedFamilies() {
-  const std::lock_guard lock(mutex);
-  Families& families = AllFamilies();
-  for (const Ended& ended : families.ended) families.free.push_back(ended.family);
-  return std::exchange(families.ended, {});
+  return Locate(reinterpret_cast<uintptr_t>(object), place) ? &place.state().family : nullptr;
 }
 
 void* Allocate(size_t bytes) {
   if (bytes > kLargest) throw std::bad_alloc();
   const size_t slot_size = (bytes + kStep - 1) & ~(kStep - 1);
   std::lock_guard lock(mutex);
-  const Family family = AllFamilies().Hold();
   SizeClass& size_class = classes[slot_size / kStep];
-  void* slot;
-  if (size_class.free) {
-    slot = size_class.free;
-    ASAN_UNPOISON_MEMORY_REGION(slot, slot_size);
-    size_class.free = size_class.free->next;
-  } else {
-    if (!size_class.chunk || size_class.fresh == size_class.chunk->count) {
-      size_class.chunk = NewChunk(slot_size);
-      size_class.fresh = 0;
-    }
-    slot = size_class.chunk->Slot(size_class.fresh++);
-    ASAN_UNPOISON_MEMORY_REGION(slot, slot_size);
+  if (!size_class.free && (!size_class.chunk || size_class.fresh == size_class.chunk->count)) {
+    size_class.chunk = NewChunk(slot_size);
+    size_class.fresh = 0;
   }
+  const Family family = Join();  // nothing fails from here on
+  void* slot = size_class.free;
+  if (!slot) slot = size_class.chunk->Slot(size_class.fresh++);
+  ASAN_UNPOISON_MEMORY_REGION(slot, slot_size);
+  if (slot == size_class.free) size_class.free = size_class.free->next;
   Place place;
   Locate(reinterpret_cast<uintptr_t>(slot), place);
-  ++place.Generation();
-  place.family() = family;
-  ++AllFamilies().entries[family].members;
+  ++place.state().generation;
+  place.state().family = family;
   live_count.fetch_add(1, std::memory_order_relaxed);
   return slot;
 }
@@ -275,13 +167,13 @@ void Release(void* object) {
   Place place;
   if (!Locate(reinterpret_cast<uintptr_t>(object), place)) return;
   live_count.fetch_sub(1, std::memory_order_relaxed);
-  AllFamilies().Leave(place.family());
+  Leave(place.state().family);
   const size_t slot_size = place.chunk->slot_size;
   // A slot whose generations are used up stays empty: an old handle must never fit again.
-  if (place.Generation() == kLastGeneration) {
-    place.Generation() = 0;
+  if (place.state().generation == kLastGeneration) {
+    place.state().generation = 0;
   } else {
-    ++place.Generation();
+    ++place.state().generation;
     auto* free = static_cast<FreeSlot*>(object);
     free->next = classes[slot_size / kStep].free;
     classes[slot_size / kStep].free = free;
@@ -309,22 +201,21 @@ Handle HandleOf(const Object* object) {
   Place place;
   const auto address = reinterpret_cast<uintptr_t>(object);
   if (!object || !Locate(address, place)) return 0;
-  return Handle{place.Generation()} << kAddressBits | address;
+  return Handle{place.state().generation} << kAddressBits | address;
 }
 
-Object* Find(Handle handle) {
+Object* Find(Handle handle, Family& family) {
   Place place;
   const uintptr_t address = handle & ((Handle{1} << kAddressBits) - 1);
   const auto generation = static_cast<uint16_t>(handle >> kAddressBits);
-  if (!(generation & 1) || !Locate(address, place) || place.Generation() != generation) return nullptr;
+  if (!(generation & 1) || !Locate(address, place) || place.state().generation != generation) return nullptr;
+  family = place.state().family;
   return reinterpret_cast<Object*>(address);
 }
 
-Object* FindForCall(Handle handle) {
-  Object* const object = Find(handle);
-  Place place;
-  if (object && Locate(reinterpret_cast<uintptr_t>(object), place)) Families::Meet(place.family());
-  return object;
+Object* Find(Handle handle) {
+  Family family;
+  return Find(handle, family);
 }
 
 size_t LiveCount() { return live_count.load(std::memory_order_relaxed); }
@@ -333,7 +224,7 @@ void DeleteFreeStanding() {
   std::vector<Handle> free_standing;
   for (Chunk* chunk = last_chunk.load(std::memory_order_acquire); chunk; chunk = chunk->before)
     for (uint32_t i = 0; i < chunk->count; ++i) {
-      if (!(chunk->generations[i] & 1)) continue;
+      if (!(chunk->states[i].generation & 1)) continue;
       const auto* object = reinterpret_cast<const Object*>(chunk->Slot(i));
       if (object->IsFreeStanding()) free_standing.push_back(HandleOf(object));
     }

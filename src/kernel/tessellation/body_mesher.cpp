@@ -229,7 +229,7 @@ bool BodyMesher::MeshFace(const TopoDS_Face& given) {
 
 bool BodyMesher::Fill(const Border& border, Filling filling, PolygonMesh& mesh) const {
   const bool may_cross = filling == Filling::CutWhereItCrosses;
-  if (!may_cross && mesh.Fill(border.loops, crossing_)) return true;
+  if (!may_cross && mesh.Fill(border.loops, crossing_) && !(crossing_ > 0 && mesh.Overlaps())) return true;
   mesh.triangles.clear();
   const auto pieces = PiecesBetween(mesh.points, border.loops, may_cross);
   return !pieces.empty() && std::ranges::all_of(pieces, [&](const auto& piece) { return mesh.Fill(piece); });

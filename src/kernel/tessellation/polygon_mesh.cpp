@@ -268,6 +268,17 @@ bool PolygonMesh::Turn(int i, int k) {
   return true;
 }
 
+bool PolygonMesh::Overlaps() const {
+  constexpr double kMuch = 1.1;
+  double all = 0, area = 0;
+  for (const Triangle& triangle : triangles) {
+    const auto& [a, b, c] = triangle.corners;
+    const double one = Area(points[a], points[b], points[c]);
+    all += std::abs(one), area += one;
+  }
+  return all > kMuch * area;
+}
+
 void PolygonMesh::Improve() {
   constexpr size_t kMostFlips = 100;  // for each triangle
   std::vector<int> all(triangles.size());

@@ -234,9 +234,9 @@ TEST(DwgTest, EntitiesOfOtherPrograms) {
   std::string digits;
   for (const char byte : BytesOf(static_cast<uint32_t>(commands.size() + 8), 4, commands))
     for (const int shift : {4, 0}) digits += "0123456789ABCDEF"[byte >> shift & 15];
-  const std::string text = "0\nSECTION\n2\nENTITIES\n0\nAECC_PIPE\n8\nSteel\n160\n" +
+  const std::string text = "0\nSECTION\n2\nENTITIES\n0\nAECC_PIPE\n100\nAcDbEntity\n8\nSteel\n160\n" +
                            std::to_string(digits.size() / 2) + "\n310\n" + digits.substr(0, 250) + "\n310\n" +
-                           digits.substr(250) + "\n90\n1\n310\nFF\n0\nENDSEC\n0\nEOF\n";
+                           digits.substr(250) + "\n100\nAeccDbPipe\n60\n1\n310\nFF\n0\nENDSEC\n0\nEOF\n";
   const LoadedModel same = Load(Source::Memory("made.dxf", text), Everything());
   ASSERT_EQ(same.status, ReadStatus::Read);
   EXPECT_EQ(BoxOf(FirstItem(Child(*same.model->roots.at(0), 0))).max, box.max);

@@ -225,43 +225,90 @@ TEST_F(NxTest, LayersThatNobodyHas) {
   EXPECT_THAT(Seen(part), testing::ElementsAre("0 0 0 r10"));
 }
 
-// A basic dimension of 2 with one line, 100 above the origin, about the face of a ball, in a view from above.
+// What objects have, by the numbers of these kinds.
+constexpr char Link = 1, Links = 2, Piece = 3, Pieces = 4, Numbers = 5, TextPlace = 6, LinePlace = 7, Text = 8,
+               Name = 9, Style = 10, DesignersView = 11;
+std::string With(const std::string& areas) { return "\1\1\xFF\1\0\xF0\0"s + areas + '\0'; }
+
+const std::string kPlain = "\1\1\xFF\0"s, kOnPlane = "\xE0\x40\1\0\x61"s;
+const std::string kDepth = BytesOf(0.f, 0.f, 100.f) + std::string(28, '\0') + "\1\1";  // at the end of texts
+const std::string kFace = kPlain + "\1\1\1\1\1\1\2\1\6"s;
+
+// A ball with objects that lie on a plane: the first one is a view of the second from above.
+std::string NxAnnotated(const std::vector<std::pair<std::string, std::string>>& objects) {
+  std::vector<std::pair<std::string, std::vector<std::string>>> kinds;
+  for (const char* const kind :
+       {"RM_one_link_record_area", "RM_link_record_area", "RM_one_complex_record_area", "RM_complex_record_area",
+        "RM_double_record_area", "TXTBL1", "LINEBK", "EDTEXT", "NAMREC", "PBDIMR", "VIEW_modeling"})
+    kinds.push_back({kind, {}});
+  kinds.push_back({"MATRIX", {kPlain + "\1\1\1\1\1\0\0\0\1\0"s}});
+  kinds.push_back({"VIEW_base",
+                   {With({Links, Piece, Link}) + kOnPlane + "\x3F\1" + Name + "\4\5Top\0\1"s + "\xC8\1\1\x81\1\2\x41"s +
+                    "\1\1\1\1\1\1\1"s + "\0\0\0\0\2\0\2\0\2\1\0"s + DesignersView}});
+  for (const auto& [kind, object] : objects) kinds.push_back({kind, {object}});
+  kinds.push_back({"OM::StorableObject", {}});
+  return NxFile({{"UG_PART/UG_PART", NxBalls({"0.01"}) + NxStore(kinds)}});
+}
+
+// Two lines in a circle, whose group is about the face of a ball, or about something in another file. They stand
+// outside of what the view shows.
+TEST_F(NxTest, NotesInGroups) {
+  static std::string told;
+  const std::string note =
+      With({Pieces, Link}) + kOnPlane + "\x3E" + "\1\1\2"s + TextPlace + "\2\2\0\1\1\2\1\1\0\1\x41\1\1\1\1\1"s;
+  const std::string text = With({Pieces}) + "\1\1\3"s + Text + "\4\3\x41\0\1"s + Text + "\4\3\x42\0\1"s + kDepth;
+  const std::string group = kPlain + "\1\1\1\1\1\1\2"s + "\1\xFF\1\xFF\xFF\xFF\xFF\xFF\1\0\0\1\0\0\0\0\0"s +
+                            std::string(28, '\0') + "\1\xFF\xFF" + std::string(5, '\0');
+  const std::string symbol = "\1\1\4\2\0\1\2\x42\0\1\2\x41"s, words = "\1\1\4\2\0\x3A"s;
+  const std::string circle = kPlain + "\1\1\1\1\1\1\2\1\1"s + "\2\2\0\1\0\1\x37"s;
+  for (const bool is_here : {true, false}) {
+    const std::string subject = kPlain + "\1\1\1\1\1\1\2"s + (is_here ? "\x41"s : "\xF0\0"s);
+    told.clear();
+    SetReportSink([](Severity, const char*, const char* report) { told += report; });
+    const LoadedModel part =
+        Read(Write("part.prt", NxAnnotated({{"Annot::BasicNote", note},
+                                            {"ANN_TEXT_dim_or_main_text", text},
+                                            {"SMSP_INST_combined", group + "\xFF\xFF\0\1\2\x41"s},
+                                            {"SMSP_INST_balloon_sym", group + "\xFF\xFF\xFF\x41"s},
+                                            {"Annot::UserSymbol", group + "\0\0\0\xFF"s + std::string(18, '\0') + "\1" +
+                                                                      std::string(8, '\0') + "\x41"},
+                                            {"ANN_SYMBOL", symbol},
+                                            {"ANN_SYMBOL_main_text", words},
+                                            {"ARC", circle},
+                                            {"SMSP_PD", kPlain + "\1\1\1\1\0\1\x41\1\2\x3A"s},
+                                            {"SMSP_GEOM", subject},
+                                            {"Solid::Face", kFace}})));
+    SetReportSink(nullptr);
+    ASSERT_TRUE(part.model && part.model->roots.at(0)->part && part.model->roots[0]->part->views.size() == 1);
+    const View& view = *part.model->roots[0]->part->views[0];
+    EXPECT_GT(view.scene_display_parameters->camera->x_fov, 10);
+    ASSERT_EQ(MarkupsOf(view.annotations).size(), 1u);
+    const Markup& shown = *MarkupsOf(view.annotations)[0];
+    const auto items = ItemsOf(*shown.tessellation);
+    ASSERT_TRUE(items);
+    std::string written;
+    for (const DrawnItem& item : *items) written += item.text;
+    EXPECT_EQ(written, "AB");
+    const auto line = std::ranges::find(*items, Drawing::Polyline, &DrawnItem::kind);
+    ASSERT_TRUE(line != items->end());
+    EXPECT_EQ(line->points.at(0), (Vec3{3, 2, 0}));
+    EXPECT_EQ(shown.linked_items.size(), is_here ? 1u : 0u);
+    EXPECT_EQ(told.find("Annotations without what they are about") == told.npos, is_here) << told;
+  }
+}
+
+// A basic dimension of 2 with one line, 100 above the origin, about the face of a ball.
 TEST_F(NxTest, Annotations) {
-  constexpr char Link = 9, Links = 10, Piece = 11, Pieces = 12, Numbers = 13, TextPlace = 14, LinePlace = 15, Text = 16,
-                 Name = 17, Style = 18, DesignersView = 19;
-  const auto with = [](const std::string& areas) { return "\1\1\xFF\1\0\xF0\0"s + areas + '\0'; };
-  const std::string plane = "\xE0\x40\1\0\x61"s, plain = "\1\1\xFF\0"s;
-  const std::string view = with({Links, Piece, Link}) + plane + "\x3F\1" + Name + "\4\5Top\0\1"s +
-                           "\xC8\1\1\x81\1\2\x41"s + "\1\1\1\1\1\1\1"s + "\0\0\0\0\2\0\2\0\2\1\0"s + DesignersView;
   const std::string style = "\1"s + Style + std::string(14, '\0') + "\1\x09" + std::string(32, '\1');
-  const std::string dimension = with({Piece, Pieces, Pieces, Link}) + plane + "\x3E" + "\1\1\2"s + TextPlace +
+  const std::string dimension = With({Piece, Pieces, Pieces, Link}) + kOnPlane + "\x3E" + "\1\1\2"s + TextPlace +
                                 "\0\0\0\1\1\1\1\1\0\1\x41\1\1\1\1\1"s + "\1\1\2"s + LinePlace + "\x42\1\1"s + style;
-  const std::string text =
-      with({Piece}) + "\1" + Text + "\4\3\x32\0\1"s + BytesOf(0.f, 0.f, 100.f) + std::string(28, '\0') + "\1\1";
-  const std::string line = with({Numbers}) + "\1\1\5\0\0\2\0"s;
-  const std::string definition = plain + "\1\1\1\1\0\1\x41\1\2\x3D"s, pieces = plain + "\1\1\1\1\1\1\3\xFF\x41"s;
-  const std::string face = plain + "\1\1\1\1\1\1\2\1\6"s;
-  const std::string store = NxStore({{"MATRIX", {"\1\1\xFF\0\1\1\1\1\1\0\0\0\1\0"s}},
-                                     {"VIEW_base", {view}},
-                                     {"PMI::PerpendicularDimension", {dimension}},
-                                     {"ANN_TEXT_dim_or_main_text", {text}},
-                                     {"ANN_LINE_dimension_line1", {line}},
-                                     {"SMSP_PD", {definition}},
-                                     {"SMSP_GEOM", {pieces}},
-                                     {"Solid::Face", {face}},
-                                     {"RM_one_link_record_area", {}},
-                                     {"RM_link_record_area", {}},
-                                     {"RM_one_complex_record_area", {}},
-                                     {"RM_complex_record_area", {}},
-                                     {"RM_double_record_area", {}},
-                                     {"TXTBL1", {}},
-                                     {"LINEBK", {}},
-                                     {"EDTEXT", {}},
-                                     {"NAMREC", {}},
-                                     {"PBDIMR", {}},
-                                     {"VIEW_modeling", {}},
-                                     {"OM::StorableObject", {}}});
-  const LoadedModel part = Read(Write("part.prt", NxFile({{"UG_PART/UG_PART", NxBalls({"0.01"}) + store}})));
+  const LoadedModel part = Read(Write(
+      "part.prt", NxAnnotated({{"PMI::PerpendicularDimension", dimension},
+                               {"ANN_TEXT_dim_or_main_text", With({Piece}) + "\1" + Text + "\4\3\x32\0\1"s + kDepth},
+                               {"ANN_LINE_dimension_line1", With({Numbers}) + "\1\1\5\0\0\2\0"s},
+                               {"SMSP_PD", kPlain + "\1\1\1\1\0\1\x41\1\2\x3D"s},
+                               {"SMSP_GEOM", kPlain + "\1\1\1\1\1\1\3\xFF\x41"s},
+                               {"Solid::Face", kFace}})));
   ASSERT_TRUE(part.model && part.model->roots.at(0)->part);
   const PartDefinition& read = *part.model->roots[0]->part;
   ASSERT_EQ(read.views.size(), 1u);

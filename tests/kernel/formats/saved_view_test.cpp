@@ -25,6 +25,15 @@ TEST(SavedViewTest, AnnotationsOfViewsAreHiddenOutside) {
   EXPECT_TRUE(IsShown(*in_none));
   EXPECT_FALSE(IsShown(*in_view));
   EXPECT_TRUE(front->HidesOtherMarkups() && top->HidesOtherMarkups());
+
+  const Ref<AnnotationItem> on_plane = NewAnnotation();
+  const Ref<View> plane = MakeSavedView("Plane", Make<Camera>());
+  plane->is_annotation_view = true;
+  plane->annotations = {on_plane};
+  HideOutsideViews({plane});
+  EXPECT_TRUE(IsShown(*on_plane)) << "nothing else shows it";
+  HideOutsideViews({plane, front});
+  EXPECT_FALSE(IsShown(*on_plane));
 }
 
 TEST(SavedViewTest, LastViewLeavesHiddenAnnotationsHidden) {

@@ -10,6 +10,7 @@
 #include "kernel/formats/made_files.h"
 #include "kernel/formats/shared/tolerance_frame.h"
 #include "kernel/formats/solidworks/displayed.h"
+#include "kernel/geometry/surface.h"
 #include "kernel/markup/dimension.h"
 #include "kernel/markup/view.h"
 #include "kernel/model/held_components.h"
@@ -189,13 +190,23 @@ std::string DrawnAnnotation(uint32_t view, uint32_t kind, const std::string& dra
                  drawing, 56u, 30u, 1., 0., 0., 1u);
 }
 
+// A camera or an orientation that looks from the end of x, with z up.
+const std::string kFromRight = '\1' + BytesOf<double>(0, 0, 1, 1, 0, 0, 0, 1, 0) + std::string(67, '\0');
+std::string DrawnOrientation(const std::string& name, uint32_t number, const std::string& camera) {
+  return TextOfDrawing(name) + BytesOf<uint32_t>(number, 0, 0, 0) + TextOfDrawing("name=" + name) + camera;
+}
+
+Vec3 SideSeen(const View& view) {
+  const Camera& camera = *view.scene_display_parameters->camera;
+  return Normalized(camera.location - camera.look_at);
+}
+
 TEST_F(SolidWorksTest, Annotations) {
-  const std::string turned = '\1' + BytesOf<double>(0, 0, 1, 1, 0, 0, 0, 1, 0, 0, 0, 0, 1) + std::string(35, '\0');
   const std::string lists =
       BytesOf<uint32_t>(1, 1) + BytesOf<double>(0, 0, 0, 0.01, 0.01, 0.01, -0.01, -0.01, -0.01) +
-      TextOfDrawing("Hole") + turned + TextOfDrawing("templatewidth=1") + "a picture" +
+      TextOfDrawing("Hole") + kFromRight + TextOfDrawing("templatewidth=1") + "a picture" +
       TextOfDrawing("IdsToShow=9 8 ") + TextOfDrawing("*Right") + BytesOf<uint32_t>(8, 1, 0, 0) +
-      TextOfDrawing("name=*Right") + turned +
+      TextOfDrawing("name=*Right") + kFromRight +
       DrawnAnnotation(8, 1,
                       Words(0, "2X ") + Sign(0.02, "MOD", "DIAM") + Words(0.024, " 12.5\xB1") + Words(0.044, "0.3")) +
       DrawnAnnotation(9, 2, Sign(0, "GTOL", "POSI") + Words(0.01, ".25") + Words(0.02, "A") + Words(0.03, "B")) +
@@ -231,9 +242,8 @@ TEST_F(SolidWorksTest, Annotations) {
   EXPECT_EQ(part.views[0]->annotations, (std::vector<Ref<AnnotationEntity>>{part.annotations[0]}));
   EXPECT_EQ(part.views[1]->name(), "Hole");
   EXPECT_EQ(part.views[1]->annotations, part.annotations);
-  const Camera& camera = *part.views[1]->scene_display_parameters->camera;
-  EXPECT_EQ(camera.up, (Vec3{0, 0, 1}));
-  EXPECT_EQ(Normalized(camera.location - camera.look_at), (Vec3{1, 0, 0}));
+  EXPECT_EQ(part.views[1]->scene_display_parameters->camera->up, (Vec3{0, 0, 1}));
+  EXPECT_EQ(SideSeen(*part.views[1]), (Vec3{1, 0, 0}));
 }
 
 TEST_F(SolidWorksTest, WhatStandsInABoxIsBasicOrADatum) {
@@ -253,6 +263,64 @@ TEST_F(SolidWorksTest, WhatStandsInABoxIsBasicOrADatum) {
   EXPECT_EQ(basic->prefix + basic->suffix, "[]");
   EXPECT_EQ(markups[1]->type(), MarkupType::Datum);
   EXPECT_EQ(markups[2]->type(), MarkupType::Text);
+}
+
+TEST_F(SolidWorksTest, NotesThatTurnToTheViewerAreSeenFromTheLastPose) {
+  const std::string note =
+      BytesOf(0u, 18u, 0., 0., 0., 0u, 0., 0u) + TextOfDrawing("DEBURR") + BytesOf(uint16_t{0}, 1u);
+  const std::string lists = DrawnOrientation("Notes", 7, std::string(68, '\0')) +
+                            DrawnOrientation("*Top", 8, std::string(68, '\0')) + kFromRight + TextOfDrawing("") +
+                            DrawnAnnotation(7, 2, note) + DrawnAnnotation(8, 1, Words(0, "5"));
+  const LoadedModel loaded = Read(Write("two.sldasm", SolidWorksAssembly(lists)));
+  ASSERT_TRUE(loaded.model);
+  const std::vector<Ref<View>>& views = loaded.model->roots.at(0)->views;
+  ASSERT_EQ(views.size(), 2u);
+  EXPECT_EQ(SideSeen(*views[0]), (Vec3{1, 0, 0}));
+  EXPECT_EQ(views[0]->plane->frame().placement.Z(), (Vec3{1, 0, 0}));
+  EXPECT_EQ(SideSeen(*views[1]), (Vec3{0, 0, 1}));
+}
+
+TEST_F(SolidWorksTest, DatumsAreSeenWithTheFramesThatTheyHangOn) {
+  const auto datum = [](double y) {
+    const std::string stem = BytesOf(80u, 4u) + BytesOf<double>(0, y, 0, 0, y, -0.01) + '\0';
+    return DrawnAnnotation(8, 2, Words(y, "A") + stem + Box(y));
+  };
+  const std::string lists = DrawnOrientation("*Top", 8, kFromRight) + DrawnOrientation("Datums", 9, kFromRight) +
+                            datum(0.005) + datum(0.05) + DrawnAnnotation(9, 2, Sign(0, "GTOL", "FLAT") + Box(0));
+  const LoadedModel loaded = Read(Write("two.sldasm", SolidWorksAssembly(lists)));
+  ASSERT_TRUE(loaded.model);
+  const ProductOccurrence& assembly = *loaded.model->roots.at(0);
+  const std::vector<Ref<AnnotationEntity>>& all = assembly.annotations;
+  ASSERT_EQ(all.size(), 3u);
+  ASSERT_EQ(assembly.views.size(), 2u);
+  EXPECT_THAT(assembly.views[0]->annotations, testing::ElementsAre(all[1]));
+  EXPECT_THAT(assembly.views[1]->annotations, testing::ElementsAre(all[0], all[2]));
+}
+
+TEST_F(SolidWorksTest, TextsAreReadableInTheirOwnOrientation) {
+  const std::string on_its_head = '\1' + BytesOf<double>(0, 0, 1, -1, 0, 0, 0, -1, 0) + std::string(67, '\0');
+  const std::string from_left = '\1' + BytesOf<double>(0, 0, -1, -1, 0, 0, 0, 1, 0) + std::string(67, '\0');
+  const struct {
+    std::string orientation, saved;
+    Vec3 right;
+  } cases[] = {{on_its_head, "", {0, -1, 0}},         // nobody else sees it: the text turns
+               {on_its_head, kFromRight, {0, 1, 0}},  // a saved view has to be readable too
+               {kFromRight, from_left, {0, 1, 0}}};   // which it can't be from behind
+  for (const auto& [orientation, saved, right] : cases) {
+    const std::string view =
+        TextOfDrawing("Saved") + saved + TextOfDrawing("templatewidth=1") + TextOfDrawing("IdsToShow=8 ");
+    const std::string lists =
+        (saved.empty() ? "" : view) + DrawnOrientation("Sizes", 8, orientation) + DrawnAnnotation(8, 1, Words(0, "5"));
+    const LoadedModel loaded = Read(Write("two.sldasm", SolidWorksAssembly(lists)));
+    ASSERT_TRUE(loaded.model);
+    const ProductOccurrence& assembly = *loaded.model->roots.at(0);
+    const Placement seen = assembly.views.at(0)->plane->frame().placement;
+    const Placement written = MarkupsOf(assembly.annotations).at(0)->reading.value();
+    for (const Placement& place : {seen, written}) {
+      EXPECT_EQ(place.x, right);
+      EXPECT_EQ(place.Z(), (Vec3{1, 0, 0}));
+    }
+  }
 }
 
 // What comes behind the lights belongs to the components.

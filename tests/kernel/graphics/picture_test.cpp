@@ -65,13 +65,11 @@ TEST(Picture, AfterALoadTheTableHoldsWhatEveryoneCanShow) {
   tables.AddPicture(kRawRgba);
   tables.AddPicture(*Convert(kRawRgba, PictureFormat::Bmp));
   tables.AddPicture({PictureFormat::Dds, {1, 2, 3}});
-  tables.ConvertPictures(true);
+  for (uint32_t i = 0; i < 3; ++i) tables.ConvertPicture(i);
   EXPECT_EQ(tables.pictures.At(0)->values.format, PictureFormat::RawRgba);
   EXPECT_EQ(tables.pictures.At(1)->values.format, PictureFormat::Png);
   EXPECT_TRUE(Decode(tables.pictures.At(1)->values));
   EXPECT_TRUE(tables.pictures.At(2)->values.bytes.empty());
-  tables.ConvertPictures(false);
-  EXPECT_EQ(tables.pictures.At(0)->values.format, PictureFormat::Png);
 }
 
 }  // namespace

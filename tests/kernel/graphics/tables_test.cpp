@@ -2,7 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include <cmath>
+
 #include "kernel/model/items.h"
+#include "kernel/object/families.h"
 
 namespace kvn::kernel {
 namespace {
@@ -80,6 +83,39 @@ TEST(GraphicsTables, AreEmptiedOnlyWhenNothingCanReferToThem) {
   Tables().Flush();
   EXPECT_EQ(Tables().styles.size(), 0u);
   EXPECT_EQ(Tables().color_count(), 0u);
+}
+
+// A host may always have some model open, and know an index from any.
+TEST(GraphicsTables, PlacesChangeHandsOnlyWhereManyAreTaken) {
+  const auto make = [](int number) {
+    const heap::Call call;
+    auto item = Make<ItemSet>();
+    SetColor(*item, {number / 200000.f, 0, 1});
+    return item;
+  };
+  const auto number_of = [](uint16_t style) {
+    const Style* const found = Tables().StyleAt(style);
+    return found && ColorOf(*found) ? std::lround(ColorOf(*found)->red * 200000) : -1;
+  };
+  const Ref<ItemSet> always = make(1);
+  const uint16_t known = make(2)->graphics()->style;
+  Ref<ItemSet> copy;
+  for (int i = 3; i < 100000; ++i) {
+    const Ref<ItemSet> item = make(i);
+    ASSERT_EQ(number_of(item->graphics()->style), i);
+    if (i == 50000) {
+      const heap::Call call;
+      heap::Call::Meet(*heap::FamilyOf(always.get())), heap::Call::Meet(*heap::FamilyOf(item.get()));
+      copy = Make<ItemSet>(*item);
+    }
+    if (i % 100 == 0) Tables().FreeUnused();
+    if (i == 1000) {
+      EXPECT_EQ(number_of(known), 2);
+    }
+  }
+  EXPECT_EQ(number_of(always->graphics()->style), 1);
+  EXPECT_EQ(number_of(copy->graphics()->style), 50000);
+  EXPECT_LT(Tables().styles.size(), 33000u);
 }
 
 }  // namespace

@@ -13,7 +13,7 @@
 #include "kernel/formats/shared/filled_area.h"
 #include "kernel/geometry/error.h"
 #include "kernel/graphics/pattern.h"
-#include "kernel/graphics/shared_pictures.h"
+#include "kernel/graphics/tables.h"
 
 namespace kvn::kernel::dxf {
 namespace {
@@ -309,7 +309,7 @@ uint32_t BlockBuilder::PictureOf(std::string_view definition) {
     if (record.type != "IMAGEDEF" || record.Text(5) != definition) continue;
     const std::string path = content_.file.TextOf(record.Text(1));
     if (const auto bytes = content_.neighbours(path))
-      found->second = AddSharedPicture(kernel::PictureOf(path, *bytes).values);
+      found->second = Tables().AddSharedPicture(kernel::PictureOf(path, *bytes).values);
   }
   return found->second;
 }

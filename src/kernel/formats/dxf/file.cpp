@@ -216,7 +216,8 @@ void File::DrawPictures() {
     const auto begin = [&](std::string_view type, bool has_color) {
       static constexpr int kLook[] = {6, 8, 48, 60, 67, 370, 440}, kColor[] = {62, 420};
       output.Begin(type);
-      for (size_t k = start + 1; k < end; ++k)
+      int parts = 0;  // the first is that of all entities
+      for (size_t k = start + 1; k < end && (parts += groups_[k].code == 100) < 2; ++k)
         if (std::ranges::count(kLook, groups_[k].code) || (!has_color && std::ranges::count(kColor, groups_[k].code)))
           drawn.push_back(groups_[k]);
     };

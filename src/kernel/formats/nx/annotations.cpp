@@ -71,7 +71,8 @@ class Reader {
       if (count > 0) Report(Severity::Warning, what + ": " + std::to_string(count));
     };
     report(lost_, "Annotations that can't be read");
-    report(lost_leaders_, "Lines from annotations to the model that can't be read");
+    report(lost_lines_, "Lines of annotations that can't be read");
+    report(subjects_.lost_count(), "Annotations without what they are about, which the file doesn't have");
     report(unknown_signs_, "Signs in annotations that were left out");
     return std::move(result_);
   }
@@ -179,8 +180,16 @@ class Reader {
   }
 
   void AddLines(const StoredSymbol& symbol, AnnotationSketch& sketch) {
-    Take(symbol.lines.size());
-    for (const std::vector<Vec3>& line : symbol.lines) sketch.lines.push_back({line});
+    for (const size_t line : symbol.lines) {
+      std::vector<Vec3> points;
+      try {
+        points = ReadLine(store_, line);
+      } catch (const ReadFailure&) {
+        ++lost_lines_;
+      }
+      Take(1 + points.size());
+      if (!points.empty()) sketch.lines.push_back({std::move(points)});
+    }
   }
 
   void AddSymbol(const StoredSymbol& symbol, AnnotationSketch& sketch) {
@@ -197,7 +206,7 @@ class Reader {
         Take(1);
         sketch.AddLeader(leaders_.LineOf(leader), kArrow * text_height);
       } catch (const ReadFailure&) {
-        ++lost_leaders_;
+        ++lost_lines_;
       }
   }
 
@@ -298,7 +307,7 @@ class Reader {
   Subjects subjects_;
   Annotations result_;
   size_t left_ = 0;  // of what the annotations may need
-  size_t lost_ = 0, lost_leaders_ = 0, unknown_signs_ = 0;
+  size_t lost_ = 0, lost_lines_ = 0, unknown_signs_ = 0;
 };
 
 }  // namespace

@@ -18,7 +18,8 @@ uint32_t NumberOf(const RepresentationItem& item) {
   return 0;
 }
 
-using Shapes = std::map<std::tuple<StoredPiece::Kind, uint32_t, uint32_t>, TopoDS_Shape>;
+// Faces and edges that were cut are several.
+using Shapes = std::map<std::tuple<StoredPiece::Kind, uint32_t, uint32_t>, std::vector<TopoDS_Shape>>;
 
 Shapes ShapesOf(const std::vector<const TransmittedItem*>& bodies) {
   Shapes shapes;
@@ -26,12 +27,12 @@ Shapes ShapesOf(const std::vector<const TransmittedItem*>& bodies) {
     const auto* const model = As<BrepModel>(body->item.get());
     if (!model || !model->brep) continue;
     const uint32_t number = NumberOf(*model);
-    shapes.try_emplace({StoredPiece::Body, number, 0}, ShapeOf(*model->brep));
+    Shapes own{{{StoredPiece::Body, number, 0}, {ShapeOf(*model->brep)}}};
     const std::vector<TopoDS_Face> faces = FacesOf(*model->brep);
     for (size_t i = 0; i < std::min(faces.size(), body->faces.size()); ++i)
-      shapes.try_emplace({StoredPiece::Face, number, body->faces[i]}, faces[i]);
-    for (const auto& [identifier, edge] : body->edges)
-      shapes.try_emplace({StoredPiece::Edge, number, identifier}, edge);
+      own[{StoredPiece::Face, number, body->faces[i]}].push_back(faces[i]);
+    for (const auto& [identifier, edge] : body->edges) own[{StoredPiece::Edge, number, identifier}].push_back(edge);
+    shapes.merge(own);
   }
   return shapes;
 }
@@ -41,18 +42,16 @@ Shapes ShapesOf(const std::vector<const TransmittedItem*>& bodies) {
 void LinkAnnotations(const Annotations& annotations, const std::vector<const TransmittedItem*>& bodies) {
   if (annotations.subjects.empty()) return;
   const Shapes shapes = ShapesOf(bodies);
-  PieceFinder finder;
-  std::vector<std::pair<Markup*, TopoDS_Shape>> links;
-  for (const auto& [markup, pieces] : annotations.subjects)
+  std::vector<MarkupSubjects> markups;
+  for (const auto& [markup, pieces] : annotations.subjects) {
+    std::vector<TopoDS_Shape>& found = markups.emplace_back(MarkupSubjects{markup, {}}).shapes;
     for (const StoredPiece& piece : pieces)
-      if (const auto shape = shapes.find({piece.kind, piece.body, piece.number}); shape != shapes.end()) {
-        links.emplace_back(markup.get(), shape->second);
-        finder.Want(shape->second);
-      }
-  for (const TransmittedItem* const body : bodies)
-    if (auto* const model = As<BrepModel>(body->item.get()); model && model->brep) finder.Search(*model);
-  for (const auto& [markup, shape] : links)
-    if (auto link = Make<MarkupLinkedItem>(); finder.SetTarget(shape, *link)) markup->linked_items.push_back(link);
+      if (const auto known = shapes.find({piece.kind, piece.body, piece.number}); known != shapes.end())
+        found.insert(found.end(), known->second.begin(), known->second.end());
+  }
+  std::vector<Ref<RepresentationItem>> items;
+  for (const TransmittedItem* const body : bodies) items.push_back(body->item);
+  LinkToSubjects(markups, items);
 }
 
 }  // namespace kvn::kernel::nx

@@ -74,6 +74,10 @@ bool ReadPiece(StoredInput& in, Record& record) {
   } else if (kind == "VMODSG") {  // how a view draws a piece of a line
     in.Object();
     for (int i = 0; i < 4; ++i) in.Long();
+  } else if (kind == "MASSPR") {  // mass and inertia
+    for (int i = 0; i < 21; ++i) in.Number();
+    in.Short();
+    for (int i = 0; i < 7; ++i) in.Long();
   } else if (kind == "ATTDIS") {  // an attribute that a text shows
     in.Point(), in.Object(), in.Long();
   } else if (kind == "CLRDEF") {
@@ -127,10 +131,14 @@ void ReadAreas(StoredInput& in, Record& record) {
 
 // Those that others gave the object.
 void ReadAttributes(StoredInput& in, Record& record) {
-  int count = 0;
-  for (; const uint32_t kind = in.Kind(); ++count)
-    record.is_whole = record.is_whole && in.store().KindNumbered(kind) == "Attr::LWStringTAttribute";
-  for (; count > 0 && record.is_whole; --count) in.Short(), in.Text(), in.Text();
+  std::vector<std::string_view> kinds;
+  while (const uint32_t kind = in.Kind()) kinds.push_back(in.store().KindNumbered(kind));
+  for (auto kind = kinds.rbegin(); kind != kinds.rend() && record.is_whole; ++kind) {
+    const bool has_category = *kind == "Attr::LWStringCAttribute";
+    record.is_whole = has_category || *kind == "Attr::LWStringTAttribute";
+    if (record.is_whole) in.Short(), in.Text(), in.Text();
+    if (has_category) in.Text();
+  }
 }
 
 // One that not all objects of a kind have.

@@ -145,6 +145,7 @@ void FitOutdatedViews(PartDefinition& part, const Rooms& rooms) {
     Ref<Camera>& camera = view->scene_display_parameters->camera;
     const Vec3 right = Normalized(Cross(camera->look_at - camera->location, camera->up));
     if (seen.empty() ? !IsFromTemplate(*camera, part) : ShowsAny(*camera, right, seen)) continue;
+    if (part.BoundingBox().IsEmpty()) return;  // components come later
     seen.push_back(part.BoundingBox());
     camera = CameraOnto(seen, {{}, right, camera->up});
   }

@@ -82,11 +82,13 @@ void Subjects::ReadDefinition(size_t definition) {
 
 std::vector<StoredPiece> Subjects::Of(size_t annotation, size_t association) {
   found_.clear();
+  names_any_ = false;
   try {
     if (const auto stated = stated_.find(annotation); stated != stated_.end()) AddStated(stated->second);
     if (found_.empty()) AddMeasured(association, 0);
   } catch (const ReadFailure&) {
   }
+  lost_count_ += names_any_ && found_.empty();
   return std::move(found_);
 }
 
@@ -94,7 +96,10 @@ void Subjects::AddStated(size_t set) {
   StoredInput in(store_, set);
   if (!ReadRecord(in).is_whole) return;
   for (int i = 0; i < (store_.version() >= kNewer ? 5 : 4); ++i) in.Short();
-  in.List([&] { AddSource(in.Object(), 0); });
+  in.List([&] {
+    names_any_ = true;
+    AddSource(in.Object(), 0);
+  });
 }
 
 void Subjects::AddMeasured(size_t association, int depth) {
@@ -109,6 +114,7 @@ void Subjects::AddMeasured(size_t association, int depth) {
     ReadFields(target, record);
     if (!record.is_whole) return;
     target.Byte(), target.Object();
+    names_any_ = true;
     AddSource(target.Object(), depth);
   });
 }

@@ -28,6 +28,8 @@ class Subjects {
   // What the designer said that it is about; where he said nothing, what is measured, as its association tells. What
   // can't be read is left out.
   std::vector<StoredPiece> Of(size_t annotation, size_t association);
+  // How many annotations named something, and nothing of it was found here: in assemblies, components have it.
+  size_t lost_count() const { return lost_count_; }
 
  private:
   void ReadDefinition(size_t definition);
@@ -38,6 +40,8 @@ class Subjects {
   const ObjectStore& store_;
   std::unordered_map<size_t, size_t> stated_;  // sets of pieces, by annotation
   std::vector<StoredPiece> found_;
+  bool names_any_ = false;
+  size_t lost_count_ = 0;
   size_t left_ = 0;  // damaged files lead in circles
 };
 

@@ -6,28 +6,6 @@
 #include "kernel/formats/nx/saved_views.h"
 
 namespace kvn::kernel::nx {
-namespace {
-
-constexpr size_t kNone = StoredInput::kNone;
-
-// Nothing for other kinds.
-std::vector<Vec3> ReadLine(const ObjectStore& store, size_t line) {
-  const std::string_view kind = line == kNone ? std::string_view() : store.objects()[line].kind;
-  const bool is_arc = kind == "ARC";
-  if (!is_arc && kind != "WireFrame::Line") return {};
-  StoredInput in(store, line);
-  ReadRecord(in);
-  ReadLook(in);
-  in.Short(), in.Short();
-  const Vec3 point = in.Point();
-  if (!is_arc) return {point, in.Point()};
-  const double radius = in.Number(), start = in.Number(), end = in.Number();
-  Placement plane = ReadAxes(store, in.Object());
-  plane.origin = plane.Z() * point.z;
-  return ArcOn(plane, {point.x, point.y}, radius, start, end);
-}
-
-}  // namespace
 
 Symbols::Symbols(const ObjectStore& store) : store_(store) {
   std::vector<size_t> groups;  // read when all others are known
@@ -35,7 +13,7 @@ Symbols::Symbols(const ObjectStore& store) : store_(store) {
       const std::string_view kind = store.objects()[i].kind;
       if (kind == "ANN_SYMBOL") ReadSymbol(i);
       else if (kind.ends_with("::UserSymbol")) ReadOwner(i);
-      else if (kind == "SMSP_INST_combined") groups.push_back(i);
+      else if (kind == "SMSP_INST_combined" && store.version() < kPacked) groups.push_back(i);
     } catch (const ReadFailure&) {  // words are worth having without them
     }
   for (const size_t group : groups) try {
@@ -51,9 +29,7 @@ void Symbols::ReadSymbol(size_t object) {
   StoredInput in(store_, object);
   in.Short(), in.Short(), in.Text();
   StoredSymbol symbol;
-  in.List([&] {
-    if (std::vector<Vec3> line = ReadLine(store_, in.Object()); !line.empty()) symbol.lines.push_back(std::move(line));
-  });
+  in.List([&] { symbol.lines.push_back(in.Object()); });
   in.List([&] { in.Object(); });
   in.List([&] {
     StoredInput text(store_, in.Object());
@@ -103,6 +79,22 @@ const StoredSymbol* Symbols::Find(const Places& places, size_t object) const {
   const auto place = places.find(object);
   const auto symbol = place == places.end() ? symbols_.end() : symbols_.find(place->second);
   return symbol == symbols_.end() ? nullptr : &symbol->second;
+}
+
+std::vector<Vec3> ReadLine(const ObjectStore& store, size_t line) {
+  const std::string_view kind = line == StoredInput::kNone ? std::string_view() : store.objects()[line].kind;
+  const bool is_arc = kind == "ARC";
+  if (!is_arc && kind != "WireFrame::Line") return {};
+  StoredInput in(store, line);
+  ReadRecord(in);
+  ReadLook(in);
+  in.Short(), in.Short();
+  const Vec3 point = in.Point();
+  if (!is_arc) return {point, in.Point()};
+  const double radius = in.Number(), start = in.Number(), end = in.Number();
+  Placement plane = ReadAxes(store, in.Object());
+  plane.origin = plane.Z() * point.z;
+  return ArcOn(plane, {point.x, point.y}, radius, start, end);
 }
 
 std::vector<Vec3> ArcOn(const Placement& plane, Vec2 middle, double radius, double start, double end) {

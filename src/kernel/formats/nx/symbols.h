@@ -12,8 +12,7 @@
 namespace kvn::kernel::nx {
 
 struct StoredSymbol {
-  std::vector<std::vector<Vec3>> lines;
-  std::vector<size_t> notes;  // its words
+  std::vector<size_t> lines, notes;  // the latter are its words
 };
 
 class Symbols {
@@ -43,6 +42,8 @@ class Symbols {
   std::unordered_set<size_t> within_;
 };
 
+// The points of a line or arc; none of other objects. Throws ReadFailure.
+std::vector<Vec3> ReadLine(const ObjectStore& store, size_t line);
 // Along a piece of a circle.
 std::vector<Vec3> ArcOn(const Placement& plane, Vec2 middle, double radius, double start, double end);
 

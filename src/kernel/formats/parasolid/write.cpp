@@ -168,6 +168,7 @@ class PartWriter {
       }
     }
     std::ranges::sort(all);
+    all.erase(std::unique(all.begin(), all.end()), all.end());
     for (uint32_t& place : places)
       if (place != kNoIndex) place = count + static_cast<uint32_t>(std::ranges::lower_bound(all, place) - all.begin());
     count += static_cast<uint32_t>(all.size());

@@ -88,7 +88,10 @@ class BodyBuilder {
     nodes_.Set(body_, {"vertex", vertex_chain_.first()});
     WrittenBody body{body_, pieces, {}, {}};
     for (const Face& face : faces_) body.faces.Bind(face.shape, static_cast<int>(face.node));
-    for (size_t i = 0; i < edges_.size(); ++i) body.edges.Bind(parts_.edges[i].shape, static_cast<int>(edges_[i]));
+    for (size_t i = 0; i < edges_.size(); ++i) {
+      body.edges.Bind(parts_.edges[i].shape, static_cast<int>(edges_[i]));
+      for (const TopoDS_Edge& rest : parts_.edges[i].rest) body.edges.Bind(rest, static_cast<int>(edges_[i]));
+    }
     return body;
   }
 

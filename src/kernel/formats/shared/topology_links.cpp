@@ -68,7 +68,7 @@ void LinkToSubjects(const std::vector<MarkupSubjects>& markups, const std::vecto
   for (const auto& [markup, shapes] : markups)
     for (const TopoDS_Shape& shape : shapes) pieces.Want(shape), has_any = true;
   for (const auto& item : items)
-    if (auto* const body = As<BrepModel>(item.get()); body && has_any) pieces.Search(*body);
+    if (auto* const body = As<BrepModel>(item.get()); body && body->brep && has_any) pieces.Search(*body);
   for (const auto& [markup, shapes] : markups)
     for (const TopoDS_Shape& shape : shapes) {
       auto link = Make<MarkupLinkedItem>();

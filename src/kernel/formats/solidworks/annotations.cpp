@@ -45,6 +45,10 @@ class Builder {
     seen_ = LastPoseIn(drawings_);
     for (size_t i = 0; i < all.size(); ++i) members_[all[i].orientation].push_back(i);
     NoteViewers();
+    for (Orientation& orientation : orientations_) {
+      orientation.pose = TurnsToViewer(all, orientation.number) ? seen_ : ReadablePose(orientation);
+      writers_[orientation.number] = CameraOnto(Box(), orientation.pose);
+    }
     for (const DrawnAnnotation& drawn : all) Add(drawn);
     for (const auto& [name, number, pose] : orientations_) {
       const Ref<View> view = ViewOf(name, {number}, pose);
@@ -61,6 +65,23 @@ class Builder {
   }
 
  private:
+  // Whether something in this orientation does, which then stands as it was seen last.
+  bool TurnsToViewer(const std::vector<DrawnAnnotation>& all, uint32_t orientation) {
+    return std::ranges::any_of(members_[orientation], [&](size_t i) {
+      return std::ranges::any_of(all[i].texts, [](const DrawnText& text) { return !text.plane; });
+    });
+  }
+
+  // Saved views may see an orientation with its head down. Its texts have one direction for all of them: it has to be
+  // looked at that way too.
+  Placement ReadablePose(const Orientation& orientation) {
+    const Placement& told = orientation.pose;
+    AnnotationSketch written{.texts = {{"", told, 1}}};
+    written.FaceViewers(viewers_[orientation.number]);
+    const Placement& turned = written.texts[0].place;
+    return Dot(turned.Z(), told.Z()) > 0 ? Placement{{}, turned.x, turned.y} : told;  // never from behind
+  }
+
   void Add(const DrawnAnnotation& drawn) {
     AnnotationSketch sketch{.kind = drawn.kind,
                             .lines = InUnits(drawn.lines),
@@ -68,6 +89,8 @@ class Builder {
                             .is_basic = drawn.is_boxed && drawn.kind == AnnotationKind::Dimension};
     for (const DrawnText& text : drawn.texts) sketch.texts.push_back(TextOf(text));
     sketch.FaceViewers(viewers_[drawn.orientation]);
+    if (const auto writer = writers_.find(drawn.orientation); writer != writers_.end())
+      sketch.FaceViewer(*writer->second);
     const Ref<AnnotationItem> item = MakeAnnotation(sketch, options_);
     result_.items.emplace_back(item.get());
     rooms_.push_back(sketch.Room());
@@ -130,12 +153,13 @@ class Builder {
   }
 
   const std::string_view lists_, drawings_;
-  const std::vector<Orientation> orientations_;
+  std::vector<Orientation> orientations_;
   const std::vector<SavedView> saved_;
   std::vector<Ref<Camera>> cameras_;  // of these
   // By orientations.
   std::unordered_map<uint32_t, std::vector<const Camera*>> viewers_;
   std::unordered_map<uint32_t, std::vector<size_t>> members_;
+  std::unordered_map<uint32_t, Ref<Camera>> writers_;  // who look at them directly
   const double metre_;
   const PmiOptions& options_;
   Box room_;

@@ -243,6 +243,33 @@ class DrawingReader {
   bool is_whole_ = true;
 };
 
+bool HangsOn(const DrawnAnnotation& frame, Vec3 foot) {
+  constexpr double kNear = 1e-7;
+  return std::ranges::any_of(frame.lines, [&](const AnnotationSketch::Line& line) {
+    if (line.points.size() != 2) return false;
+    const Vec3 from = line.points[0], to = line.points[1];
+    return Distance(from, foot) + Distance(foot, to) < Distance(from, to) + kNear;
+  });
+}
+
+// Datums that hang on a tolerance frame are seen wherever it is, whatever orientation they name.
+void KeepDatumsWithFrames(std::vector<DrawnAnnotation>& all) {
+  Quota tried;  // in damaged files, each of thousands may hang on each of thousands
+  tried.Raise(20'000'000);
+  std::vector<const DrawnAnnotation*> frames;
+  for (const DrawnAnnotation& drawn : all)
+    if (drawn.kind == AnnotationKind::ToleranceFrame) frames.push_back(&drawn);
+  for (DrawnAnnotation& datum : all) {
+    if (datum.kind != AnnotationKind::Datum || datum.lines.front().points.empty()) continue;
+    const Vec3 foot = datum.lines.front().points.front();  // the line that leads to the box comes first
+    const auto frame = std::ranges::find_if(frames, [&](const DrawnAnnotation* candidate) {
+      tried.Take(candidate->lines.size());
+      return HangsOn(*candidate, foot);
+    });
+    if (frame != frames.end()) datum.orientation = (*frame)->orientation;
+  }
+}
+
 }  // namespace
 
 std::string ReadText(Bytes& in) {
@@ -286,6 +313,7 @@ std::vector<DrawnAnnotation> ReadDrawnAnnotations(std::string_view drawings, Quo
   // They stand on the screen, whose place in the model isn't known.
   if (drawings.find("\x5E\0\0\0\x17\0\0\0"sv) != drawings.npos)
     Report(Severity::Warning, "Tables that stand on the screen are left out");
+  KeepDatumsWithFrames(all);
   return all;
 }
 

@@ -251,9 +251,11 @@ class AssemblyBuilder {
     if (const auto look = notes_.uses.find(path_.back()); look != notes_.uses.end()) ImposeLook(node, look->second);
     const auto places = notes_.places.find(path_.back());
     if (places == notes_.places.end()) return;
-    for (const StepNotes::Place& place : places->second)
-      if (IsHere(place.uses) && !place.face) ImposeLook(node, place.look);
-      else if (IsHere(place.uses)) painted_faces_.push_back({&node, &place});
+    for (const StepNotes::Place& place : places->second) {
+      if (!IsHere(place.uses)) continue;
+      if (place.face) budget_.nodes.Take(1), painted_faces_.push_back({&node, &place});
+      else ImposeLook(node, place.look);
+    }
   }
 
   // Faces that look different in one place only.
