@@ -121,8 +121,7 @@ Handle(Geom_Surface) SurfaceBetween(const std::vector<Handle(Geom_Curve)>& borde
   if (c.size() == 2) filled.Init(c[0], c[1], GeomFill_StretchStyle);
   else if (c.size() == 3) filled.Init(c[0], c[1], c[2], GeomFill_StretchStyle);
   else if (c.size() == 4) filled.Init(c[0], c[1], c[2], c[3], GeomFill_StretchStyle);
-  if (const auto surface = filled.Surface(); !surface.IsNull())
-    return Checked(surface, CornersOf(*surface), borders);
+  if (const auto surface = filled.Surface(); !surface.IsNull()) return Checked(surface, CornersOf(*surface), borders);
   if (Wind(borders)) throw GeometryError("nobody knows the inside of a face that winds");  // asking ends the process
   constexpr size_t kMostBorders = 100;  // the time grows with their cube: 360 take minutes
   if (borders.size() > kMostBorders) throw GeometryError("nobody knows the inside of a face with so many borders");
