@@ -54,16 +54,18 @@ TEST_F(DispatcherTest, ABusyLibraryAnswersAtOnceOrWaits) {
   const auto error_text = RESOLVE(KVNMiscGetErrorMsg, KVN_SERIALISED);
   EXPECT_EQ(is_initialized(), KVN_SUCCESS);
   std::thread other;
-  std::atomic<bool> waited = false;
+  std::atomic<bool> asked = false, waited = false;
   {
     const kvn::InterfaceLock lock(kvn::InterfaceLock::GiveUp);
     EXPECT_EQ(is_initialized(), KVN_LOCKED_LIBRARY);
     EXPECT_STREQ(error_text(KVN_SUCCESS), "KVN_SUCCESS");  // the thread inside may look names up
     other = std::thread([&] {
       EXPECT_EQ(is_initialized(), KVN_LOCKED_LIBRARY);
+      asked = true;
       EXPECT_STREQ(error_text(KVN_BREAK), "KVN_BREAK");
       waited = true;
     });
+    while (!asked) std::this_thread::yield();  // on a busy machine the thread begins late
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
     EXPECT_FALSE(waited);
   }
