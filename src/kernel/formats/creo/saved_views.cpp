@@ -58,7 +58,7 @@ Ref<Camera> CameraOf(const Field& view, const Box& room) {
   if (!(half.x > 0) || !(half.y > 0)) return CameraOnto(room, pose);
   const double depth = Dot((room.min + room.max) * 0.5, pose.Z());
   const Vec3 target = pose.x * ((middle.x - m[12]) / scale) + pose.y * ((middle.y - m[13]) / scale) + pose.Z() * depth;
-  return ParallelCamera(target, pose, half.x, half.y);
+  return ParallelCamera(target, pose, std::max(half.x, half.y));
 }
 
 // Some templates have one that nobody has ever set.

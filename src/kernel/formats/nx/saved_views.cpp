@@ -75,7 +75,7 @@ class ViewReader {
     const auto is_annotation = [&](size_t member) { return IsAnnotation(KindOf(store_, member)); };
     if (kind == "VIEW_canned" && std::ranges::none_of(record_.members, is_annotation)) return stored;
     const Vec3 middle = pose.x * -moved.x + pose.y * -moved.y + pose.Z() * -moved.z;
-    stored.view = MakeSavedView(name, ParallelCamera(middle, pose, halves[0], halves[1]));
+    stored.view = MakeSavedView(name, ParallelCamera(middle, pose, std::max(halves[0], halves[1])));
     stored.members = std::move(record_.members);
     stored.has_section = kind == "PMI::LightweightSectionView";
     return stored;

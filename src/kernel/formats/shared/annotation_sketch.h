@@ -59,18 +59,8 @@ struct AnnotationSketch {
   void FaceViewer(const Camera& camera);
   // The one of them who looks at it most directly.
   void FaceViewers(const std::vector<const Camera*>& viewers);
-  bool IsReadableFrom(const Camera& camera) const;  // as it stands
 
   Box Room() const;  // of all that it shows
-
- private:
-  // What it takes to read the texts from somewhere.
-  struct Turn {
-    const Text* text = nullptr;      // the first of them
-    bool is_possible = false;        // not where they are seen from the side
-    bool right = false, up = false;  // directions that change
-  };
-  Turn TurnFor(const Camera& camera) const;
 };
 
 // Its texts in lines from top to bottom, each from left to right.

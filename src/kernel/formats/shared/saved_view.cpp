@@ -36,16 +36,14 @@ Ref<View> LastView(const std::vector<Ref<AnnotationEntity>>& annotations, const 
   return view;
 }
 
-Ref<Camera> ParallelCamera(Vec3 middle, const Placement& pose, double half_width, double half_height) {
+Ref<Camera> ParallelCamera(Vec3 middle, const Placement& pose, double half_size) {
   constexpr double kFar = 10;  // in front of all that is seen
-  // Documents show the smaller of both in the smaller side of their window, which is often as high as wide.
-  const double half = std::max(half_width, half_height);
   auto camera = Make<Camera>();
   camera->is_orthographic = true;
   camera->look_at = middle;
-  camera->location = middle + pose.Z() * (kFar * half);
+  camera->location = middle + pose.Z() * (kFar * half_size);
   camera->up = pose.y;
-  camera->x_fov = camera->y_fov = half;
+  camera->x_fov = camera->y_fov = half_size;
   camera->aspect_ratio = 1;
   return camera;
 }
@@ -69,7 +67,7 @@ Ref<Camera> CameraOnto(const std::vector<Box>& rooms, const Placement& pose) {
   if (seen.IsEmpty()) seen.Extend(Vec3());
   const Vec3 middle = (seen.min + seen.max) * 0.5, half = (seen.max - seen.min) * (kMargin / 2);
   const Ref<Camera> camera = ParallelCamera(axes[0] * middle.x + axes[1] * middle.y + axes[2] * middle.z, pose,
-                                            std::max(half.x, kLeast), half.y);
+                                            std::max({half.x, half.y, kLeast}));
   if (Distance(camera->location, camera->look_at) < seen.Diagonal())
     camera->location = camera->look_at + pose.Z() * seen.Diagonal();
   return camera;

@@ -21,8 +21,8 @@ Ref<View> LastView(const std::vector<Ref<AnnotationEntity>>& annotations, const 
 // closer than one around all of them.
 Ref<Camera> CameraOnto(const Box& room, const Placement& pose);
 Ref<Camera> CameraOnto(const std::vector<Box>& rooms, const Placement& pose);
-// At the middle of what is seen, at least half as wide and half as high as it says.
-Ref<Camera> ParallelCamera(Vec3 middle, const Placement& pose, double half_width, double half_height);
+// Half of what is to be seen in the longer direction: windows of documents are often as high as wide.
+Ref<Camera> ParallelCamera(Vec3 middle, const Placement& pose, double half_size);
 
 // Views that show all annotations would show hidden ones too.
 std::vector<Ref<AnnotationEntity>> ShownAmong(const std::vector<Ref<AnnotationEntity>>& annotations);
