@@ -170,7 +170,7 @@ std::string NxFile(const Streams& streams) {
 
 std::string NxBalls(const std::vector<std::string>& radii) {
   const std::string packed = PackZlib(Balls(radii));
-  return BytesOf<uint32_t>(1, 1, 0, 0, 10, 28, 0, 0x80000000, packed.size(), 37, 4) + std::string(17, '\0') + packed;
+  return BytesOf<uint32_t>(1, 1, 0, 0, 10, 28, 0, 0xC0000000, packed.size(), 37, 4) + std::string(17, '\0') + packed;
 }
 
 // Behind a table that tells their places.

@@ -77,13 +77,14 @@ std::optional<DisplayedBody> BodyIn(std::string_view scene) {
 }  // namespace
 
 std::vector<DisplayedBody> DisplayedBodies(std::string_view meshes, Allowance& allowance) {
-  constexpr uint32_t kLongNumbers = 9;
-  constexpr size_t kHeader = 12;
-  const bool is_long = LittleEndian<uint32_t>(meshes, 0) >= kLongNumbers;
+  constexpr uint32_t kLongHeader = 8, kLongNumbers = 9;
+  const auto version = LittleEndian<uint32_t>(meshes, 0);
+  const bool is_long = version >= kLongNumbers;
+  const size_t header = version >= kLongHeader ? 12 : 8;
   const size_t entry_size = is_long ? 16 : 8, count = LittleEndian<uint32_t>(meshes, 4);
   std::vector<std::pair<size_t, uint32_t>> places;  // with the number of the object that each one shows
   for (size_t i = 0; i < std::min(count, meshes.size() / entry_size); ++i) {
-    const size_t entry = kHeader + i * entry_size, at = entry + entry_size / 2;
+    const size_t entry = header + i * entry_size, at = entry + entry_size / 2;
     places.emplace_back(is_long ? LittleEndian<uint64_t>(meshes, at) : LittleEndian<uint32_t>(meshes, at),
                         LittleEndian<uint32_t>(meshes, entry));
   }

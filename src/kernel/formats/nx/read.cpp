@@ -68,15 +68,8 @@ class Reader {
 
  private:
   static std::optional<ObjectStore> StoreOf(const std::string& model) try {
-    if (model.empty()) return {};
-    constexpr uint32_t kFirstKnown = 8;  // older ones have the same values in another order
-    ObjectStore store(model);
-    if (store.version() < kFirstKnown) throw ReadFailure{};
-    return store;
+    return model.empty() ? std::optional<ObjectStore>() : std::optional<ObjectStore>(std::in_place, model);
   } catch (const ReadFailure&) {
-    constexpr std::string_view kKinds[] = {"PMI::FCF", "PMI::Note", "PMI::Datum", "PMI::PerpendicularDimension"};
-    if (std::ranges::any_of(kKinds, [&](std::string_view kind) { return model.find(kind) != model.npos; }))
-      Report(Severity::Warning, "The annotations can't be read");
     return {};
   }
 
@@ -143,10 +136,10 @@ class Reader {
     for (const DisplayedBody& body : displayed) {
       constexpr uint32_t kLastLayer = 256;  // views that cut the model keep the pieces on layers that nobody has
       const auto look = looks.find(body.number);
-      if (look != looks.end() && look->second.layer > kLastLayer) continue;
+      const bool is_hidden = look != looks.end() && look->second.layer > kLastLayer;
       std::optional<Color> color = colors.Of(body.number);
       if (!color && look != looks.end()) color = ColorAt(look->second.color, palette_);
-      seen.push_back({body, color});
+      seen.push_back({body, color, is_hidden});
     }
     return ShownItems(items, seen, source_, options_, model_.unit);
   }
@@ -165,7 +158,14 @@ class Reader {
   }
 
   void AddAnnotations(const std::vector<TransmittedItem>& bodies, PartDefinition& part) const {
-    if (!store_ || !options_.read_pmi) return;
+    if (!options_.read_pmi) return;
+    constexpr uint32_t kFirstKnown = 8;  // older ones have the same values in another order
+    if (!store_ || store_->version() < kFirstKnown) {
+      constexpr std::string_view kKinds[] = {"PMI::FCF", "PMI::Note", "PMI::Datum", "PMI::PerpendicularDimension"};
+      const auto is_there = [&](std::string_view kind) { return model_file_.find(kind) != model_file_.npos; };
+      if (std::ranges::any_of(kKinds, is_there)) Report(Severity::Warning, "The annotations can't be read");
+      return;
+    }
     Annotations annotations = ReadAnnotations(*store_, options_.pmi, palette_);
     std::unordered_set<const RepresentationItem*> items;
     for (const auto& item : part.items) items.insert(item.get());

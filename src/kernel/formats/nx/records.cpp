@@ -171,10 +171,14 @@ Record ReadRecord(StoredInput& in) {
 }
 
 StoredLook ReadLook(StoredInput& in) {
+  constexpr uint32_t kMostColors = 256;
   for (int i = 0; i < 4; ++i) in.Short();
-  in.Mask();
-  const uint32_t color = in.Short() - 1;
-  return {color, in.Short() - 1};
+  if (!in.store().has_long_numbers()) in.Mask();
+  uint32_t color = in.Short(), layer = in.Short();
+  // Until NX 8 the mask stands behind them.
+  if (in.store().has_long_numbers())
+    if (const uint32_t third = in.Short(), fourth = in.Short(); color > kMostColors) color = third, layer = fourth;
+  return {color - 1, layer - 1};
 }
 
 StoredAnnotation ReadAnnotation(StoredInput& in) {

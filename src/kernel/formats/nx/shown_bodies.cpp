@@ -83,7 +83,7 @@ Items ShownItems(const Items& items, const std::vector<SeenBody>& seen, const So
                  const LoadOptions& options, double unit) {
   if (seen.empty()) return {};
   const double metre = 1000 / unit;
-  const bool are_all_seen = seen.size() == items.size();
+  const bool are_all_seen = seen.size() == items.size() && std::ranges::none_of(seen, &SeenBody::is_hidden);
   if (are_all_seen && std::ranges::count(seen, seen.front().color, &SeenBody::color) == std::ssize(seen)) {
     for (const auto& item : items) Paint(item, seen.front().color);
     return items;
@@ -96,8 +96,13 @@ Items ShownItems(const Items& items, const std::vector<SeenBody>& seen, const So
   // Meshes for the bodies that match no item, then the items that match one.
   Items shown;
   size_t lost = 0;
+  std::vector<bool> is_shown(items.size());
   for (size_t i = 0; i < seen.size(); ++i) {
-    if (matches[i] < items.size()) continue;
+    if (seen[i].is_hidden) continue;
+    if (matches[i] < items.size()) {
+      is_shown[matches[i]] = true;
+      continue;
+    }
     const Items meshes = MeshesOf(seen[i].mesh, source, options, metre);
     for (const auto& mesh : meshes) Paint(mesh, seen[i].color);
     shown.insert(shown.end(), meshes.begin(), meshes.end());
@@ -106,7 +111,7 @@ Items ShownItems(const Items& items, const std::vector<SeenBody>& seen, const So
   if (lost > 0)
     Report(Severity::Warning, "Bodies that the file has as meshes only, which can't be read: " + std::to_string(lost));
   for (size_t i = 0; i < items.size(); ++i)
-    if (std::ranges::find(matches, i) != matches.end()) shown.push_back(items[i]);
+    if (is_shown[i]) shown.push_back(items[i]);
   return shown;
 }
 

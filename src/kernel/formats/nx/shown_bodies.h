@@ -16,6 +16,7 @@ using Items = std::vector<Ref<RepresentationItem>>;
 struct SeenBody {
   DisplayedBody mesh;
   std::optional<Color> color;
+  bool is_hidden = false;
 };
 
 // What was seen has a mesh. Other bodies were steps on the way, and some of those seen exist as meshes only: these are
