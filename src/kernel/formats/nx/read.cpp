@@ -135,11 +135,11 @@ class Reader {
     std::vector<SeenBody> seen;
     for (const DisplayedBody& body : displayed) {
       constexpr uint32_t kLastLayer = 256;  // views that cut the model keep the pieces on layers that nobody has
-      const auto look = looks.find(body.number);
-      const bool is_hidden = look != looks.end() && look->second.layer > kLastLayer;
+      const auto found = looks.find(body.number);
+      const StoredLook look = found == looks.end() ? StoredLook() : found->second;
       std::optional<Color> color = colors.Of(body.number);
-      if (!color && look != looks.end()) color = ColorAt(look->second.color, palette_);
-      seen.push_back({body, color, is_hidden});
+      if (!color) color = ColorAt(look.color, palette_);
+      seen.push_back({body, color, look.is_hidden, look.is_removed || look.layer > kLastLayer});
     }
     return ShownItems(items, seen, source_, options_, model_.unit);
   }
@@ -151,10 +151,20 @@ class Reader {
         const StoredObject& object = store_->objects()[i];
         if (object.kind != "Facet::JT::Body") continue;
         StoredInput in(*store_, i);
-        if (ReadRecord(in).is_whole) looks[object.number] = ReadLook(in);
+        const Record record = ReadRecord(in);
+        if (!record.is_whole) continue;
+        StoredLook& look = looks[object.number] = ReadLook(in);
+        look.is_hidden = std::ranges::any_of(record.links, [&](size_t link) { return IsHiddenBody(link); });
       } catch (const ReadFailure&) {  // it is seen
       }
     return looks;
+  }
+
+  // Meshes don't tell it themselves.
+  bool IsHiddenBody(size_t object) const {
+    if (object >= store_->objects().size() || store_->objects()[object].kind != "Solid::Body") return false;
+    StoredInput in(*store_, object);
+    return ReadRecord(in).is_whole && ReadLook(in).is_hidden;
   }
 
   void AddAnnotations(const std::vector<TransmittedItem>& bodies, PartDefinition& part) const {

@@ -171,14 +171,19 @@ Record ReadRecord(StoredInput& in) {
 }
 
 StoredLook ReadLook(StoredInput& in) {
-  constexpr uint32_t kMostColors = 256;
-  for (int i = 0; i < 4; ++i) in.Short();
-  if (!in.store().has_long_numbers()) in.Mask();
-  uint32_t color = in.Short(), layer = in.Short();
-  // Until NX 8 the mask stands behind them.
-  if (in.store().has_long_numbers())
-    if (const uint32_t third = in.Short(), fourth = in.Short(); color > kMostColors) color = third, layer = fourth;
-  return {color - 1, layer - 1};
+  constexpr uint32_t kRemoved = 7, kHidden = 4, kLow = 0xFFFF, kMostColors = 256;
+  StoredLook look;
+  for (int i = 0; i < 4; ++i) look.is_removed |= in.Short() == kRemoved;
+  uint32_t flags = in.Mask();
+  // Until NX 8 the flags stand behind the others.
+  if (const uint32_t color = flags & kLow, layer = flags >> 16; layer > 0 && color > 0 && color < kMostColors) {
+    look.color = color, look.layer = layer;
+    flags = in.Mask();
+  } else {
+    look.color = in.Short() - 1, look.layer = in.Short() - 1;
+  }
+  look.is_hidden = flags & kHidden;
+  return look;
 }
 
 StoredAnnotation ReadAnnotation(StoredInput& in) {

@@ -60,6 +60,7 @@ struct StoredLook {
   static constexpr uint32_t kInherited = 0x7FFF;
 
   uint32_t color = kInherited, layer = 0;
+  bool is_hidden = false, is_removed = false;  // the latter are kept for the steps before
 };
 // Of those that can be seen: it stands in front of their own values.
 StoredLook ReadLook(StoredInput& in);

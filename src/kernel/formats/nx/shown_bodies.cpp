@@ -57,8 +57,9 @@ std::vector<size_t> Match(const std::vector<SeenBody>& seen, const Items& items,
   return found;
 }
 
-void Paint(const Ref<RepresentationItem>& item, const std::optional<Color>& color) {
-  if (color) SetColor(*item, *color);
+void Paint(const Ref<RepresentationItem>& item, const SeenBody& body) {
+  if (body.color) SetColor(*item, *body.color);
+  if (body.is_hidden) SetShow(*item, false);
 }
 
 Items MeshesOf(const DisplayedBody& body, const Source& source, const LoadOptions& options, double metre) try {
@@ -79,39 +80,38 @@ Items MeshesOf(const DisplayedBody& body, const Source& source, const LoadOption
 
 }  // namespace
 
-Items ShownItems(const Items& items, const std::vector<SeenBody>& seen, const Source& source,
-                 const LoadOptions& options, double unit) {
+Items ShownItems(const Items& items, std::vector<SeenBody> seen, const Source& source, const LoadOptions& options,
+                 double unit) {
+  const bool are_all_seen =
+      std::erase_if(seen, [](const SeenBody& body) { return body.is_removed; }) == 0 && seen.size() == items.size();
   if (seen.empty()) return {};
   const double metre = 1000 / unit;
-  const bool are_all_seen = seen.size() == items.size() && std::ranges::none_of(seen, &SeenBody::is_hidden);
-  if (are_all_seen && std::ranges::count(seen, seen.front().color, &SeenBody::color) == std::ssize(seen)) {
-    for (const auto& item : items) Paint(item, seen.front().color);
+  const auto is_as_first = [&](const SeenBody& body) {
+    return body.color == seen.front().color && body.is_hidden == seen.front().is_hidden;
+  };
+  if (are_all_seen && std::ranges::all_of(seen, is_as_first)) {
+    for (const auto& item : items) Paint(item, seen.front());
     return items;
   }
   const std::vector<size_t> matches = Match(seen, items, metre);
   for (size_t i = 0; i < seen.size(); ++i)
-    if (matches[i] < items.size()) Paint(items[matches[i]], seen[i].color);
+    if (matches[i] < items.size()) Paint(items[matches[i]], seen[i]);
   if (are_all_seen) return items;
 
   // Meshes for the bodies that match no item, then the items that match one.
   Items shown;
   size_t lost = 0;
-  std::vector<bool> is_shown(items.size());
   for (size_t i = 0; i < seen.size(); ++i) {
-    if (seen[i].is_hidden) continue;
-    if (matches[i] < items.size()) {
-      is_shown[matches[i]] = true;
-      continue;
-    }
+    if (matches[i] < items.size()) continue;
     const Items meshes = MeshesOf(seen[i].mesh, source, options, metre);
-    for (const auto& mesh : meshes) Paint(mesh, seen[i].color);
+    for (const auto& mesh : meshes) Paint(mesh, seen[i]);
     shown.insert(shown.end(), meshes.begin(), meshes.end());
     lost += meshes.empty();
   }
   if (lost > 0)
     Report(Severity::Warning, "Bodies that the file has as meshes only, which can't be read: " + std::to_string(lost));
   for (size_t i = 0; i < items.size(); ++i)
-    if (is_shown[i]) shown.push_back(items[i]);
+    if (std::ranges::find(matches, i) != matches.end()) shown.push_back(items[i]);
   return shown;
 }
 

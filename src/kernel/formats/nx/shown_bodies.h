@@ -16,12 +16,12 @@ using Items = std::vector<Ref<RepresentationItem>>;
 struct SeenBody {
   DisplayedBody mesh;
   std::optional<Color> color;
-  bool is_hidden = false;
+  bool is_hidden = false, is_removed = false;
 };
 
 // What was seen has a mesh. Other bodies were steps on the way, and some of those seen exist as meshes only: these are
 // read then. The unit is that of the part, in millimetres.
-Items ShownItems(const Items& items, const std::vector<SeenBody>& seen, const Source& source,
-                 const LoadOptions& options, double unit);
+Items ShownItems(const Items& items, std::vector<SeenBody> seen, const Source& source, const LoadOptions& options,
+                 double unit);
 
 }  // namespace kvn::kernel::nx
