@@ -2,6 +2,7 @@
 #include <sstream>
 
 #include "base/files.h"
+#include "base/packing.h"
 #include "base/report.h"
 #include "kernel/formats/incremental_load.h"
 #include "kernel/formats/made_files.h"
@@ -120,21 +121,6 @@ TEST_F(NxTest, ComponentsThatReferToNoFile) {
   EXPECT_THAT(Seen(assembly), testing::ElementsAre("0 0 0 r10", "100 0 0 r20"));
 }
 
-std::string NxBody(const std::string& color_of_faces) {
-  return "\1\2\3\x80\x8B\4\4\1\xC0\x44\4\0\6\2"s + "\3\1\1\0\0\0\1\4\x14"s + "\1\3\x40\x41"s + "\1\2\1\1\2"s +
-         color_of_faces + "\1\2\1"s;
-}
-
-// Faces may have other ones than their body.
-TEST_F(NxTest, Colors) {
-  const std::string objects = NxObjects({{7, NxBody("\6")}, {8, NxBody("\x80\xC8")}, {9, "\1\2"}});
-  const std::vector<Color> palette = nx::ReadPalette(NxPalette(), nullptr);
-  const nx::BodyColors colors(palette, objects);
-  EXPECT_EQ(colors.Of(7), (Color{1, 0, 0.5}));
-  EXPECT_EQ(colors.Of(8), (Color{0, 0, 1}));
-  EXPECT_EQ(colors.Of(9), std::nullopt);
-}
-
 // As JT, in metres: a tetrahedron that fills the box around a ball.
 std::string NxMesh(double x, double radius) {
   const Vec3 corners[] = {{-1, -1, -1}, {1, 1, -1}, {1, -1, 1}, {-1, 1, 1}};
@@ -155,37 +141,6 @@ std::string NxMesh(double x, double radius) {
   const std::string path = TemporaryPath(".jt");
   EXPECT_EQ(kernel::Write(*model, format::Jt, path, options), WriteStatus::Written);
   return ReadFile(path).value();
-}
-
-// Two of three bodies were steps on the way, and one that is shown exists as a mesh only.
-TEST_F(NxTest, PartsShowWhatHasAMesh) {
-  const std::string ball = NxMesh(0, 0.01), other = NxMesh(0.1, 0.02);
-  const std::string meshes = BytesOf(8u, 2u, 0u, 7u, 28u, 8u, static_cast<uint32_t>(28 + ball.size())) + ball + other;
-  const LoadedModel part =
-      Read(Write("part.prt", NxFile({{"UG_PART/UG_PART", NxBalls({"0.03", "0.01", "0.05"}) + NxPalette()},
-                                     {"FastLoad/RMFastLoad", NxObjects({{7, NxBody("\6")}, {8, NxBody("\x80\xC8")}})},
-                                     {"FastLoad/JT", meshes}})));
-  ASSERT_EQ(part.status, ReadStatus::Read);
-  EXPECT_THAT(Seen(part), testing::ElementsAre("100 0 0 r20", "0 0 0 r10"));
-  const auto& items = part.model->roots.at(0)->part->items;
-  EXPECT_EQ(ColorOf(*items.at(0)), (Color{0, 0, 1}));
-  EXPECT_EQ(ColorOf(*items.at(1)), (Color{1, 0, 0.5}));
-}
-
-TEST_F(NxTest, PartsOfSketchesHaveNoBody) {
-  static std::string told;
-  SetReportSink([](Severity, const char*, const char* text) { told = text; });
-  const LoadedModel sketches = Read(Write("part.prt", NxFile({{"UG_PART/UG_PART", NxPalette()}})));
-  SetReportSink(nullptr);
-  EXPECT_EQ(sketches.status, ReadStatus::Read);
-  EXPECT_THAT(told, testing::StartsWith("The model has no body: "));
-  EXPECT_EQ(Read(Write("part.prt", NxFile({{"UG_PART/Other", NxPalette()}}))).status, ReadStatus::CannotRead);
-  const std::string references = NxReferences({"two.prt", "ball.prt"});
-  EXPECT_EQ(
-      Read(Write("two.prt", NxFile({{"UG_PART/UG_PART", NxPalette()}, {"UG_PART/ExternalReferences", references}})))
-          .status,
-      ReadStatus::TooOld)
-      << "an assembly of before 2012";
 }
 
 // A list of all objects with the names of their kinds, which are numbered from 1 on: kinds without objects stand behind
@@ -214,15 +169,82 @@ std::string NxStore(const std::vector<std::pair<std::string, std::vector<std::st
          numbers + objects;
 }
 
-// Pieces of views that cut the model lie on a layer of their own.
-TEST_F(NxTest, LayersThatNobodyHas) {
-  const std::string ball = NxMesh(0, 0.01), other = NxMesh(0.1, 0.02), look = "\1\1\xFF\0\1\1\1\1\1\2"s;
+// Links to the next object.
+const std::string kLinked = "\1\1\xFF\1\0\xF0\0\1\0\1\x41"s;
+
+// Two of three bodies were steps on the way, and one that is shown exists as a mesh only. Faces may have other colours
+// than their body.
+TEST_F(NxTest, PartsShowWhatHasAMesh) {
+  const std::string ball = NxMesh(0, 0.01), other = NxMesh(0.1, 0.02), start = "\1\1\xFF\0\1\1\1\1\1"s;
   const std::string meshes = BytesOf(8u, 2u, 0u, 7u, 28u, 8u, static_cast<uint32_t>(28 + ball.size())) + ball + other;
-  const std::string store =
-      NxStore({{"Facet::JT::Body", {look + "\2", look + "\x81\x0F"}}, {"OM::StorableObject", {}}});
-  const LoadedModel part = Read(
-      Write("part.prt", NxFile({{"UG_PART/UG_PART", NxBalls({"0.01", "0.02"}) + store}, {"FastLoad/JT", meshes}})));
-  EXPECT_THAT(Seen(part), testing::ElementsAre("0 0 0 r10"));
+  const std::string store = NxStore({{"Facet::JT::Body", {start + "\7\2", start + "\x80\xC8\2"}},
+                                     {"Solid::Body", {start + "\7\2\1\1"}},
+                                     {"Solid::Face", {start + "\6\2\1\6", start + "\xC0\x7F\xFF\2\1\6"}},
+                                     {"OM::StorableObject", {}}});
+  const LoadedModel part = Read(Write(
+      "part.prt",
+      NxFile({{"UG_PART/UG_PART", NxBalls({"0.03", "0.01", "0.05"}) + store + NxPalette()}, {"FastLoad/JT", meshes}})));
+  ASSERT_EQ(part.status, ReadStatus::Read);
+  EXPECT_THAT(Seen(part), testing::ElementsAre("100 0 0 r20", "0 0 0 r10"));
+  const auto& items = part.model->roots.at(0)->part->items;
+  EXPECT_EQ(ColorOf(*items.at(0)), (Color{0, 0, 1}));
+  EXPECT_EQ(ColorOf(*items.at(1)), (Color{1, 0, 0.5}));
+}
+
+TEST_F(NxTest, PartsOfSketchesHaveNoBody) {
+  static std::string told;
+  SetReportSink([](Severity, const char*, const char* text) { told = text; });
+  const LoadedModel sketches = Read(Write("part.prt", NxFile({{"UG_PART/UG_PART", NxPalette()}})));
+  SetReportSink(nullptr);
+  EXPECT_EQ(sketches.status, ReadStatus::Read);
+  EXPECT_THAT(told, testing::StartsWith("The model has no body: "));
+  EXPECT_EQ(Read(Write("part.prt", NxFile({{"UG_PART/Other", NxPalette()}}))).status, ReadStatus::CannotRead);
+  const std::string references = NxReferences({"two.prt", "ball.prt"});
+  EXPECT_EQ(
+      Read(Write("two.prt", NxFile({{"UG_PART/UG_PART", NxPalette()}, {"UG_PART/ExternalReferences", references}})))
+          .status,
+      ReadStatus::TooOld)
+      << "an assembly of before 2012";
+}
+
+// Some bodies have a mesh and aren't seen: pieces of views that cut the model lie on a layer of their own, others were
+// removed, or are hidden.
+TEST_F(NxTest, MeshesOfUnseenBodies) {
+  const std::string ball = NxMesh(0, 0.01), other = NxMesh(0.1, 0.02), start = "\1\1\xFF\0"s;
+  const std::string meshes = BytesOf(8u, 2u, 0u, 7u, 28u, 8u, static_cast<uint32_t>(28 + ball.size())) + ball + other;
+  options_.read_hidden = false;
+  const std::string look = "\1\1\1\1\1\2\2", hidden = "\1\1\1\1\4\2\2";
+  for (const auto& [unseen, body] : {std::pair(start + "\1\1\1\1\1\2\x81\x0F", look),
+                                     std::pair(start + "\1\1\7\1\1\2\2", look), std::pair(kLinked + look, hidden)}) {
+    const std::string store = NxStore({{"RM_one_link_record_area", {}},
+                                       {"Facet::JT::Body", {start + look, unseen}},
+                                       {"Solid::Body", {start + body}},
+                                       {"OM::StorableObject", {}}});
+    const LoadedModel part = Read(
+        Write("part.prt", NxFile({{"UG_PART/UG_PART", NxBalls({"0.01", "0.02"}) + store}, {"FastLoad/JT", meshes}})));
+    EXPECT_THAT(Seen(part), testing::ElementsAre("0 0 0 r10"));
+  }
+}
+
+// Until 2017 the table of sections stands behind a page, and these began in another way with nearly each version.
+TEST_F(NxTest, OldSections) {
+  const std::string ball = Balls({"0.01"}), packed = PackZlib(ball), page = "\0\0UGII"s + std::string(534, '\0');
+  struct Case {
+    uint32_t flags;
+    std::string header;
+  };
+  const auto header = [](uint32_t size, uint32_t version, size_t rest) {
+    return BytesOf(size, version) + std::string(rest, '\0');
+  };
+  for (const auto& [flags, start] :
+       {Case{0, ""}, Case{5, "lines"}, Case{0x40000000, header(20, 1, 4)}, Case{0xC0000000, header(29, 3, 13)},
+        Case{0xC0000005, header(37, 4, 17) + "lines"}, Case{0xC0000000, header(45, 5, 29)}}) {
+    const std::string& body = flags & 0x80000000 ? packed : ball;
+    const std::string model =
+        page + BytesOf(1u, 1u, 0u, 0u, 16u, 568u, 0u, flags, static_cast<uint32_t>(body.size())) + start + body;
+    EXPECT_THAT(Seen(Read(Write("part.prt", NxFile({{"UG_PART/UG_PART", model}})))), testing::ElementsAre("0 0 0 r10"))
+        << flags << ' ' << start.size();
+  }
 }
 
 // What objects have, by the numbers of these kinds.

@@ -199,7 +199,20 @@ uint64_t StoredInput::Fixed(int size) {
   return value;
 }
 
+uint8_t StoredInput::Next() const {
+  const std::string_view bytes = store_.objects()[object_].bytes;
+  return in_.at() < bytes.size() ? static_cast<uint8_t>(bytes[in_.at()]) : 0;
+}
+
 uint32_t StoredInput::Kind() { return is_fixed_ ? (Fixed(2) + 1) & 0xFFFF : in_.Whole(); }
+// Large ones stand behind a byte of their own.
+uint32_t StoredInput::Short() {
+  constexpr uint8_t kLarge = 0xC0;
+  if (is_fixed_ || Next() != kLarge) return Kind();
+  Byte();
+  const uint32_t high = Byte();
+  return (high << 8 | Byte()) + 1;
+}
 uint32_t StoredInput::Long() { return is_fixed_ ? Fixed(4) : in_.Whole() - 1; }
 uint32_t StoredInput::Count() {
   const uint32_t count = Long();
@@ -261,8 +274,8 @@ Vec3 StoredInput::Point() {
 
 std::string StoredInput::Text() {
   const StoredObject& object = store_.objects()[object_];
-  constexpr char kKnown = 5, kCommon = 6;
-  const char kind = in_.at() < object.bytes.size() ? object.bytes[in_.at()] : '\0';
+  constexpr uint8_t kKnown = 5, kCommon = 6;
+  const uint8_t kind = Next();
   if (!is_fixed_ && kind == kKnown) return in_.Name(), std::string();
   if (!is_fixed_ && kind == kCommon) return Byte(), store_.CommonText(object.kind, in_.Whole());
   if (!is_fixed_) return in_.Text();

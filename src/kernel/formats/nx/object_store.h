@@ -63,7 +63,7 @@ class StoredInput {
   const ObjectStore& store() const { return store_; }
   uint8_t Byte() { return in_.Byte(); }
   uint32_t Kind();  // 0 for none
-  uint32_t Short() { return Kind(); }
+  uint32_t Short();
   uint32_t Long();
   uint32_t Mask();                          // of what an object has
   std::string_view Field();                 // the name of one that not all objects have
@@ -81,6 +81,7 @@ class StoredInput {
   }
 
  private:
+  uint8_t Next() const;  // the byte that is read next
   uint32_t Count();
   uint64_t Fixed(int size);
   // Behind those of the store come the foreign ones.

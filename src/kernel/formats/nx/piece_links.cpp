@@ -1,9 +1,12 @@
 #include "kernel/formats/nx/piece_links.h"
 
+#include <algorithm>
 #include <map>
 #include <tuple>
 
+#include "kernel/formats/nx/colors.h"
 #include "kernel/formats/shared/topology_links.h"
+#include "kernel/graphics/tables.h"
 #include "kernel/topology/shape.h"
 
 namespace kvn::kernel::nx {
@@ -38,6 +41,37 @@ Shapes ShapesOf(const std::vector<const TransmittedItem*>& bodies) {
 }
 
 }  // namespace
+
+void PaintFaces(const ObjectStore& store, const std::vector<Color>& palette,
+                const std::vector<const TransmittedItem*>& bodies) {
+  std::map<std::pair<uint32_t, uint32_t>, uint32_t> colors;  // by the numbers of body and face: 0 for the body itself
+  for (size_t i = 0; i < store.objects().size(); ++i) try {
+      const auto piece = PieceOf(store, i);
+      if (!piece || piece->kind == StoredPiece::Edge || piece->color >= palette.size()) continue;
+      colors[{piece->body, piece->kind == StoredPiece::Face ? piece->number : 0}] = piece->color;
+    } catch (const ReadFailure&) {  // it looks as its body
+    }
+  for (const TransmittedItem* const body : bodies) {
+    auto* const model = As<BrepModel>(body->item.get());
+    const auto own = model && model->brep ? colors.find({NumberOf(*model), 0}) : colors.end();
+    if (own == colors.end() || body->faces.empty()) continue;
+    std::vector<uint32_t> faces;
+    for (const uint32_t face : body->faces) {
+      const auto color = colors.find({own->first.first, face});
+      faces.push_back(color == colors.end() ? own->second : color->second);
+    }
+    if (std::ranges::count(faces, faces.front()) == std::ssize(faces)) {
+      SetColor(*model, palette[faces.front()]);
+      continue;
+    }
+    for (uint32_t i = 0; i < faces.size(); ++i) {
+      if (faces[i] == own->second) continue;
+      Graphics graphics;
+      graphics.style = StyleOf(palette[faces[i]]);
+      model->brep->SetFaceGraphics(i, graphics);
+    }
+  }
+}
 
 void LinkAnnotations(const Annotations& annotations, const std::vector<const TransmittedItem*>& bodies) {
   if (annotations.subjects.empty()) return;

@@ -61,7 +61,7 @@ class Reader {
         NamesOtherParts(ReadEither("ExternalReferences"), source_.budget()))
       throw ReadFailure{ReadStatus::TooOld};
     if (are_components_damaged) Report(Severity::Warning, "What the file says of components can't be read");
-    AddAnnotations(bodies, *part);
+    AddDetails(bodies, *part);
     if (!part->items.empty() || !part->annotations.empty() || !part->views.empty()) root->part = std::move(part);
     model_.roots = {root};
   }
@@ -127,19 +127,16 @@ class Reader {
   Items Shown(const std::vector<TransmittedItem>& bodies) const {
     Items items;
     for (const TransmittedItem& body : bodies) items.push_back(body.item);
-    const std::string meshes = ReadEither("JT"), objects = file_.Read("FastLoad/RMFastLoad");
+    const std::string meshes = ReadEither("JT");
     const std::vector<DisplayedBody> displayed = DisplayedBodies(meshes, source_.budget().unpacked);
     if (displayed.empty()) return items;
     const std::unordered_map<uint32_t, StoredLook> looks = LooksOfMeshes();
-    const BodyColors colors(palette_, objects);
     std::vector<SeenBody> seen;
     for (const DisplayedBody& body : displayed) {
       constexpr uint32_t kLastLayer = 256;  // views that cut the model keep the pieces on layers that nobody has
       const auto found = looks.find(body.number);
       const StoredLook look = found == looks.end() ? StoredLook() : found->second;
-      std::optional<Color> color = colors.Of(body.number);
-      if (!color) color = ColorAt(look.color, palette_);
-      seen.push_back({body, color, look.is_hidden, look.is_removed || look.layer > kLastLayer});
+      seen.push_back({body, ColorAt(look.color, palette_), look.is_hidden, look.is_removed || look.layer > kLastLayer});
     }
     return ShownItems(items, seen, source_, options_, model_.unit);
   }
@@ -167,7 +164,17 @@ class Reader {
     return ReadRecord(in).is_whole && ReadLook(in).is_hidden;
   }
 
-  void AddAnnotations(const std::vector<TransmittedItem>& bodies, PartDefinition& part) const {
+  void AddDetails(const std::vector<TransmittedItem>& bodies, PartDefinition& part) const {
+    std::unordered_set<const RepresentationItem*> items;
+    for (const auto& item : part.items) items.insert(item.get());
+    std::vector<const TransmittedItem*> shown;
+    for (const TransmittedItem& body : bodies)
+      if (items.contains(body.item.get())) shown.push_back(&body);
+    if (store_) PaintFaces(*store_, palette_, shown);
+    AddAnnotations(shown, part);
+  }
+
+  void AddAnnotations(const std::vector<const TransmittedItem*>& shown, PartDefinition& part) const {
     if (!options_.read_pmi) return;
     constexpr uint32_t kFirstKnown = 8;  // older ones have the same values in another order
     if (!store_ || store_->version() < kFirstKnown) {
@@ -177,11 +184,6 @@ class Reader {
       return;
     }
     Annotations annotations = ReadAnnotations(*store_, options_.pmi, palette_);
-    std::unordered_set<const RepresentationItem*> items;
-    for (const auto& item : part.items) items.insert(item.get());
-    std::vector<const TransmittedItem*> shown;
-    for (const TransmittedItem& body : bodies)
-      if (items.contains(body.item.get())) shown.push_back(&body);
     LinkAnnotations(annotations, shown);
     part.annotations = std::move(annotations.items), part.views = std::move(annotations.views);
     FitOutdatedViews(part, annotations.rooms);

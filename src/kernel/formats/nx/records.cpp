@@ -175,10 +175,10 @@ StoredLook ReadLook(StoredInput& in) {
   StoredLook look;
   for (int i = 0; i < 4; ++i) look.is_removed |= in.Short() == kRemoved;
   uint32_t flags = in.Mask();
-  // Until NX 8 the flags stand behind the others.
+  // Until NX 8 the flags stand behind the others, and are shorter.
   if (const uint32_t color = flags & kLow, layer = flags >> 16; layer > 0 && color > 0 && color < kMostColors) {
     look.color = color, look.layer = layer;
-    flags = in.Mask();
+    flags = in.Short() - 1;
   } else {
     look.color = in.Short() - 1, look.layer = in.Short() - 1;
   }

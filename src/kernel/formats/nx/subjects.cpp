@@ -56,7 +56,7 @@ std::optional<StoredPiece> PieceOf(const ObjectStore& store, size_t object) {
   else if (kind != "Solid::Body") return {};
   StoredInput in(store, object);
   if (!ReadRecord(in).is_whole) return {};
-  ReadLook(in);
+  piece.color = ReadLook(in).color;
   piece.body = in.Long(), piece.number = in.Long();
   return piece;
 }

@@ -15,6 +15,7 @@ struct StoredPiece {
 
   Kind kind;
   uint32_t body = 0, number = 0;  // the latter within the body
+  uint32_t color = 0;             // by its number, as that of looks
 
   bool operator==(const StoredPiece&) const = default;
 };
