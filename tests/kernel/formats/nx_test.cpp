@@ -210,9 +210,8 @@ TEST_F(NxTest, PartsOfSketchesHaveNoBody) {
 // Some bodies have a mesh and aren't seen: pieces of views that cut the model lie on a layer of their own, others were
 // removed, or are hidden.
 TEST_F(NxTest, MeshesOfUnseenBodies) {
-  const std::string ball = NxMesh(0, 0.01), other = NxMesh(0.1, 0.02), start = "\1\1\xFF\0"s;
+  const std::string ball = NxMesh(0, 0.01), other = NxMesh(0, 0.02), start = "\1\1\xFF\0"s;
   const std::string meshes = BytesOf(8u, 2u, 0u, 7u, 28u, 8u, static_cast<uint32_t>(28 + ball.size())) + ball + other;
-  options_.read_hidden = false;
   const std::string look = "\1\1\1\1\1\2\2", hidden = "\1\1\1\1\4\2\2";
   for (const auto& [unseen, body] : {std::pair(start + "\1\1\1\1\1\2\x81\x0F", look),
                                      std::pair(start + "\1\1\7\1\1\2\2", look), std::pair(kLinked + look, hidden)}) {
