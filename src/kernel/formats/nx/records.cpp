@@ -91,7 +91,7 @@ bool ReadPiece(StoredInput& in, Record& record) {
 }
 
 void ReadArea(std::string_view area, StoredInput& in, Record& record) {
-  constexpr uint32_t kPlane = 0x40010061, kMembers = 0x08010181, kSheet = 0x28010B21, kSheetView = 0x00086240;
+  constexpr uint32_t kPlane = 0x40010061, kMembers = 0x08010181;
   constexpr uint32_t kLines = 0x000949C0, kDimensionLines = 0x00124A00;
   const uint32_t mask = in.Mask();
   const auto read_piece = [&] { record.is_whole = record.is_whole && ReadPiece(in, record); };
@@ -99,7 +99,6 @@ void ReadArea(std::string_view area, StoredInput& in, Record& record) {
     const size_t link = in.Object();
     if (mask == kPlane) record.plane = link;
     else record.links.push_back(link);
-    record.is_on_sheet |= mask == kSheet;
   } else if (area == "RM_link_record_area") {
     std::vector<size_t>& links = mask == kMembers ? record.members : record.links;
     in.List([&] { links.push_back(in.Object()); });
@@ -110,7 +109,6 @@ void ReadArea(std::string_view area, StoredInput& in, Record& record) {
   } else if (area == "RM_int_record_area") {
     std::vector<uint32_t> values;
     in.List([&] { values.push_back(in.Long()); });
-    record.is_on_sheet |= mask == kSheetView;
     if ((mask == kLines || mask == kDimensionLines) && !values.empty()) record.line_color = values.front();
   } else if (area == "RM_one_complex_record_area") {
     read_piece();

@@ -36,7 +36,6 @@ struct Arrow {
 struct Record {
   size_t plane = StoredInput::kNone;
   std::vector<size_t> links, members;  // the latter are what a view shows
-  bool is_on_sheet = false;            // a view of a drawing
   std::string name;
   std::vector<std::string> written;  // lines of a text
   std::vector<TextPlace> texts;

@@ -53,8 +53,8 @@ class ViewReader {
  public:
   ViewReader(const ObjectStore& store, size_t object) : store_(store), in_(store, object), record_(ReadRecord(in_)) {}
 
-  // Views of drawings are none of the model.
-  bool IsOnSheet() const { return record_.is_on_sheet; }
+  // Views of drawings are none of the model: "Right@2".
+  bool IsOnSheet() const { return record_.name.find('@') != record_.name.npos; }
 
   // Without a view where nobody needs it.
   StoredView Read() {
