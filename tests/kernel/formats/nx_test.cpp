@@ -356,18 +356,24 @@ TEST_F(NxTest, Annotations) {
 // Until 2017 the places of components stand among the objects of the model, behind a page that has the unit.
 TEST_F(NxTest, OldAssemblies) {
   Write("ball.prt", NxFile({{"UG_PART/UG_PART", NxBalls({"0.01"})}}));
-  const std::string place = "\1\0\0\x50\x79\0\0"s + "\0\1\0\0\0\0\1\0\0\0\0\1"s;
-  const std::string store = NxStore({{"OCC_part", {"\0"s}},
-                                     {"OCC::BasicInstance", {"\1\1\xFF\0\1\1\1\1"s + place + "\x3F\xF0\0"s}},
-                                     {"OM::StorableObject", {}}});
+  const std::string start = "\1\1\xFF\0\1\1\1\1"s, place = "\1\0\0\x50\x79\0\0\0\1\0\0\0\0\1\0\0\0\0"s;
   const std::string foreign = "\5\1\4\4\1\x4E";  // in the first file
-  for (const uint16_t unit : {1, 2}) {
+  struct Case {
+    uint16_t unit;
+    char factor;  // the last number of the place
+    const char* seen;
+  };
+  for (const auto& [unit, factor, seen] :
+       {Case{1, 1, "100 0 0 r10"}, Case{2, 1, "2540 0 0 r10"}, Case{1, 2, "50 0 0 r10"}}) {
+    const std::string store = NxStore({{"OCC_part", {"\0"s}},
+                                       {"OCC::BasicInstance", {start + place + factor + "\x3F\xF0\0"s}},
+                                       {"OM::StorableObject", {}}});
     const std::string page = "\0\0UGII"s + std::string(402, '\0') + BytesOf(unit) + std::string(130, '\0');
     const std::string model = page + BytesOf(1u, 1u, 0u, 6u, 6u, 568u, 0u) + store + foreign;
     const LoadedModel assembly = Read(Write(
         "one.prt", NxFile({{"UG_PART/UG_PART", model}, {"UG_PART/ExternalReferences", NxReferences({"ball.prt"})}})));
     EXPECT_EQ(assembly.status, ReadStatus::Read);
-    EXPECT_THAT(Seen(assembly), testing::ElementsAre(unit == 1 ? "100 0 0 r10" : "2540 0 0 r10"));
+    EXPECT_THAT(Seen(assembly), testing::ElementsAre(seen));
   }
 }
 

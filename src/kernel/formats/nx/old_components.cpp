@@ -12,7 +12,7 @@
 namespace kvn::kernel::nx {
 namespace {
 
-// Row by row.
+// Row by row. The last number divides: files of components may have another unit.
 Matrix4x4 ReadPlace(StoredInput& in, double unit) {
   Vec3 axes[3], origin;
   for (double Vec3::*const row : {&Vec3::x, &Vec3::y, &Vec3::z}) {
@@ -20,11 +20,12 @@ Matrix4x4 ReadPlace(StoredInput& in, double unit) {
     origin.*row = in.Number() * unit;
   }
   constexpr double kSkew = 1e-3;
-  if (in.Number() != 0 || in.Number() != 0 || in.Number() != 0 || in.Number() != 1 ||
-      Distance(Cross(axes[0], axes[1]), axes[2]) > kSkew || std::abs(Length(axes[0]) - 1) > kSkew ||
+  double factor = 0;
+  const bool is_plain = in.Number() == 0 && in.Number() == 0 && in.Number() == 0 && (factor = in.Number()) > 0;
+  if (!is_plain || Distance(Cross(axes[0], axes[1]), axes[2]) > kSkew || std::abs(Length(axes[0]) - 1) > kSkew ||
       std::abs(Length(axes[1]) - 1) > kSkew)
     throw ReadFailure{};
-  return MatrixOf(axes[0], axes[1], axes[2], origin);
+  return MatrixOf(axes[0], axes[1], axes[2], origin * (1 / factor));
 }
 
 }  // namespace
