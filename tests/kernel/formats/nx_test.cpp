@@ -145,7 +145,7 @@ std::string NxMesh(double x, double radius) {
 
 // A list of all objects with the names of their kinds, which are numbered from 1 on: kinds without objects stand behind
 // the others, the last one is what all objects are. The numbers of objects begin with 7.
-std::string NxStore(const std::vector<std::pair<std::string, std::vector<std::string>>>& kinds) {
+std::string NxStore(const std::vector<std::pair<std::string, std::vector<std::string>>>& kinds, char version = 9) {
   const auto text = [](const std::string& s) { return BytesOf(static_cast<uint16_t>(s.size())) + s; };
   std::string bases, names, counts, places, objects;
   std::vector<uint32_t> sizes;
@@ -164,7 +164,7 @@ std::string NxStore(const std::vector<std::pair<std::string, std::vector<std::st
   std::string numbers = BytesOf(object_count);
   for (const uint32_t size : sizes) places += BytesOf(at), at += size;
   for (uint32_t i = 0; i < object_count; ++i) numbers += BytesOf(7 + i);
-  return "OM\1\1\0\0\0\x09\0\0\0\4"s + std::string(7, '\0') +
+  return "OM\1\1\0\0\0"s + version + "\0\0\0\4"s + std::string(7, '\0') +
          BytesOf(0u, 0u, object_count, 1u, 0u, kind_count, 1u, 1u, 0u, end) + bases + names + fields + counts + places +
          numbers + objects;
 }
@@ -175,20 +175,26 @@ const std::string kLinked = "\1\1\xFF\1\0\xF0\0\1\0\1\x41"s;
 // Two of three bodies were steps on the way, and one that is shown exists as a mesh only. Faces may have other colours
 // than their body.
 TEST_F(NxTest, PartsShowWhatHasAMesh) {
-  const std::string ball = NxMesh(0, 0.01), other = NxMesh(0.1, 0.02), start = "\1\1\xFF\0\1\1\1\1\1"s;
+  const std::string ball = NxMesh(0, 0.01), other = NxMesh(0.1, 0.02);
   const std::string meshes = BytesOf(8u, 2u, 0u, 7u, 28u, 8u, static_cast<uint32_t>(28 + ball.size())) + ball + other;
-  const std::string store = NxStore({{"Facet::JT::Body", {start + "\7\2", start + "\x80\xC8\2"}},
-                                     {"Solid::Body", {start + "\7\2\1\1"}},
-                                     {"Solid::Face", {start + "\6\2\1\6", start + "\xC0\x7F\xFF\2\1\6"}},
-                                     {"OM::StorableObject", {}}});
-  const LoadedModel part = Read(Write(
-      "part.prt",
-      NxFile({{"UG_PART/UG_PART", NxBalls({"0.03", "0.01", "0.05"}) + store + NxPalette()}, {"FastLoad/JT", meshes}})));
-  ASSERT_EQ(part.status, ReadStatus::Read);
-  EXPECT_THAT(Seen(part), testing::ElementsAre("100 0 0 r20", "0 0 0 r10"));
-  const auto& items = part.model->roots.at(0)->part->items;
-  EXPECT_EQ(ColorOf(*items.at(0)), (Color{0, 0, 1}));
-  EXPECT_EQ(ColorOf(*items.at(1)), (Color{1, 0, 0.5}));
+  for (const char version : {7, 9}) {
+    const auto look = [&](const std::string& color) {  // the layer is 1
+      return "\1\1\xFF\0\1\1\1\1"s + (version < 8 ? color + "\2\1" : "\1" + color + "\2");
+    };
+    const std::string store = NxStore({{"Facet::JT::Body", {look("\7"), look("\x80\xC8")}},
+                                       {"Solid::Body", {look("\7") + "\1\1"}},
+                                       {"Solid::Face", {look("\6") + "\1\6", look("\xC0\x7F\xFF") + "\1\6"}},
+                                       {"OM::StorableObject", {}}},
+                                      version);
+    const LoadedModel part =
+        Read(Write("part.prt", NxFile({{"UG_PART/UG_PART", NxBalls({"0.03", "0.01", "0.05"}) + store + NxPalette()},
+                                       {"FastLoad/JT", meshes}})));
+    ASSERT_EQ(part.status, ReadStatus::Read);
+    EXPECT_THAT(Seen(part), testing::ElementsAre("100 0 0 r20", "0 0 0 r10"));
+    const auto& items = part.model->roots.at(0)->part->items;
+    EXPECT_EQ(ColorOf(*items.at(0)), (Color{0, 0, 1}));
+    EXPECT_EQ(ColorOf(*items.at(1)), (Color{1, 0, 0.5}));
+  }
 }
 
 TEST_F(NxTest, PartsOfSketchesHaveNoBody) {

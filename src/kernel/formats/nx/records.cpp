@@ -169,17 +169,15 @@ Record ReadRecord(StoredInput& in) {
 }
 
 StoredLook ReadLook(StoredInput& in) {
-  constexpr uint32_t kRemoved = 7, kHidden = 4, kLow = 0xFFFF, kMostColors = 256;
+  constexpr uint32_t kRemoved = 7, kHidden = 4, kFlagsFirst = 8, kLow = 0xFFFF, kMostColors = 256;
   StoredLook look;
   for (int i = 0; i < 4; ++i) look.is_removed |= in.Short() == kRemoved;
-  uint32_t flags = in.Mask();
-  // Until NX 8 the flags stand behind the others, and are shorter.
-  if (const uint32_t color = flags & kLow, layer = flags >> 16; layer > 0 && color > 0 && color < kMostColors) {
-    look.color = color, look.layer = layer;
-    flags = in.Short() - 1;
-  } else {
-    look.color = in.Short() - 1, look.layer = in.Short() - 1;
-  }
+  uint32_t flags = in.store().version() < kFlagsFirst ? 0 : in.Mask();
+  const uint32_t low = flags & kLow;
+  const bool has_flags_last = in.store().has_long_numbers() && low > 0 && (low < kMostColors || low == look.kInherited);
+  if (has_flags_last) look.color = low, look.layer = flags >> 16;  // some of version 8 too
+  else look.color = in.Short() - 1, look.layer = in.Short() - 1;
+  if (has_flags_last || flags == 0) flags = in.Short() - 1;
   look.is_hidden = flags & kHidden;
   return look;
 }
