@@ -451,6 +451,19 @@ TEST(ParasolidTest, IntersectionsRunWhereBothSurfacesDo) {
   }
 }
 
+// The next turn of a thread may be nearer to some places than its own.
+TEST(ParasolidTest, IntersectionsStayOnTheirTurn) {
+  const TruePlace onto = [](const CurvePlace& guess) {
+    const double angle = std::atan2(guess.point.Y(), guess.point.X()), turn = angle > 0.3 && angle < 0.5 ? 1 : 0;
+    return CurvePlace{guess.parameter, {10 * std::cos(angle), 10 * std::sin(angle), turn}, guess.speed};
+  };
+  std::vector<gp_XYZ> points;
+  for (int i = 0; i <= 4; ++i) points.emplace_back(10 * std::cos(0.8 * i), 10 * std::sin(0.8 * i), 0);
+  const Handle(Geom_BSplineCurve) curve = TracedCurve(points, onto, 0, 1).Spline(1e-3);
+  for (double t = curve->FirstParameter(); t < curve->LastParameter(); t += 0.1)
+    EXPECT_LT(curve->Value(t).Z(), 0.1) << t;
+}
+
 using TransmitDataTest = MadeFilesTest;
 
 // Whatever file they come in, the modeller can read each body again by itself.

@@ -74,7 +74,7 @@ CurvePlace TracedCurve::At(const CurvePlace& guess) const {
   };
   const gp_XYZ gap = before * pull(before, share) + behind * pull(behind, 1 - share);
   try {
-    CurvePlace place = Onto({guess.parameter, guess.point - gap, guess.speed}, chord / 2);
+    CurvePlace place = Onto({guess.parameter, guess.point - gap, guess.speed}, chord / 10);
     place.point += gap;
     return place;
   } catch (const Unreadable&) {
