@@ -92,19 +92,17 @@ class Reader {
     for (const pugi::xml_node graph : Graphs())
       for (const char* const attribute : {"rootRefs", "rootInstanceRef"})
         ForEachTarget(graph, attribute, [&](pugi::xml_node root) { AddRoot(root); });
+    if (!structure_.roots.empty() && occurrences > 0)
+      Report(Severity::Warning,
+             "Single occurrences that other views of the product show differently, which aren't read: " +
+                 std::to_string(occurrences));
+    if (structure_.roots.empty() && !views.empty()) {
+      if (views.size() > 1) Report(Severity::Warning, "Only the first of several views of the product is read");
+      ForEachTarget(views[0], "rootRefs", [&](pugi::xml_node root) { AddRoot(root); });
+    }
     if (structure_.roots.empty())
       for (const pugi::xml_node instance : instances)
         if (!used.contains(instance.attribute("id").value())) AddRoot(instance);
-    if (!structure_.roots.empty()) {
-      if (occurrences > 0)
-        Report(Severity::Warning,
-               "Single occurrences that other views of the product show differently, which aren't "
-               "read: " +
-                   std::to_string(occurrences));
-      return;
-    }
-    if (views.size() > 1) Report(Severity::Warning, "Only the first of several views of the product is read");
-    if (!views.empty()) ForEachTarget(views[0], "rootRefs", [&](pugi::xml_node root) { AddRoot(root); });
     if (structure_.roots.empty()) AddLonely();
   }
 
@@ -192,12 +190,15 @@ class Reader {
   // --- what is said of a structure, a revision, an instance
 
   Product Described(pugi::xml_node element) {
-    const pugi::xml_node master = Target(element, "masterRef");
+    // Structures refer to their revision, and this to what it revises.
+    std::vector<pugi::xml_node> tellers{element};
+    for (const char* const reference : {"revisionRef", "masterRef"})
+      if (const pugi::xml_node teller = Target(tellers.back(), reference)) tellers.push_back(teller);
     Product product;
-    product.name = TextOf(element, "name");
-    if (product.name.empty()) product.name = TextOf(master, "name");
+    for (const pugi::xml_node teller : tellers)
+      if (product.name.empty()) product.name = TextOf(teller, "name");
     for (const char* const known : {"productId", "catalogueId", "revision", "subType"})
-      for (const pugi::xml_node teller : {element, master})
+      for (const pugi::xml_node teller : tellers)
         if (const std::string text = TextOf(teller, known); !text.empty()) {
           product.attributes.push_back(Make<Attribute>(std::string(known), text));
           break;
@@ -205,7 +206,7 @@ class Reader {
     if (const char* const text = element.child_value("Description"); *text)
       product.attributes.push_back(Make<Attribute>(std::string("Description"), std::string(text)));
     for (auto& attribute : AttributesOf(element)) product.attributes.push_back(std::move(attribute));
-    AddFiles(element, product);
+    for (const pugi::xml_node teller : tellers) AddFiles(teller, product);
     return product;
   }
 
