@@ -143,25 +143,24 @@ class Reader {
 
   // By their numbers.
   std::unordered_map<uint32_t, StoredLook> LooksOfMeshes() const {
+    constexpr std::string_view kBody = "Solid::Body", kMesh = "Facet::JT::Body";
     std::unordered_map<uint32_t, StoredLook> looks;
-    for (size_t i = 0; store_ && i < store_->objects().size(); ++i) try {
-        const StoredObject& object = store_->objects()[i];
-        if (object.kind != "Facet::JT::Body") continue;
-        StoredInput in(*store_, i);
-        const Record record = ReadRecord(in);
-        if (!record.is_whole) continue;
-        StoredLook& look = looks[object.number] = ReadLook(in);
-        look.is_hidden = std::ranges::any_of(record.links, [&](size_t link) { return IsHiddenBody(link); });
-      } catch (const ReadFailure&) {  // it is seen
-      }
+    std::unordered_set<size_t> hidden;  // bodies: their meshes don't tell it
+    for (const std::string_view kind : {kBody, kMesh})
+      for (size_t i = 0; store_ && i < store_->objects().size(); ++i) try {
+          const StoredObject& object = store_->objects()[i];
+          if (object.kind != kind) continue;
+          StoredInput in(*store_, i);
+          const Record record = ReadRecord(in);
+          if (!record.is_whole) continue;
+          StoredLook look = ReadLook(in);
+          if (kind == kBody && look.is_hidden) hidden.insert(i);
+          if (kind == kBody) continue;
+          look.is_hidden = std::ranges::any_of(record.links, [&](size_t link) { return hidden.contains(link); });
+          looks[object.number] = look;
+        } catch (const ReadFailure&) {  // it is seen
+        }
     return looks;
-  }
-
-  // Meshes don't tell it themselves.
-  bool IsHiddenBody(size_t object) const {
-    if (object >= store_->objects().size() || store_->objects()[object].kind != "Solid::Body") return false;
-    StoredInput in(*store_, object);
-    return ReadRecord(in).is_whole && ReadLook(in).is_hidden;
   }
 
   void AddDetails(const std::vector<TransmittedItem>& bodies, PartDefinition& part) const {
