@@ -178,10 +178,12 @@ TEST_F(NxTest, PartsShowWhatHasAMesh) {
   const std::string ball = NxMesh(0, 0.01), other = NxMesh(0.1, 0.02);
   const std::string meshes = BytesOf(8u, 2u, 0u, 7u, 28u, 8u, static_cast<uint32_t>(28 + ball.size())) + ball + other;
   for (const char version : {7, 9}) {
-    const auto look = [&](const std::string& color) {  // the layer is 1
-      return "\1\1\xFF\0\1\1\1\1"s + (version < 8 ? color + "\2\1" : "\1" + color + "\2");
+    const auto look = [&](const std::string& color, const std::string& fields = "\0"s) {  // the layer is 1
+      return "\1\1\xFF" + fields + "\1\1\1\1" + (version < 8 ? color + "\2\1" : "\1" + color + "\2");
     };
-    const std::string store = NxStore({{"Facet::JT::Body", {look("\7"), look("\x80\xC8")}},
+    const std::string see_through = "\1\0\xF0\0\1\0\xA1\x1E\xE0\x29"s;  // 40 %
+    const std::string store = NxStore({{"RM_one_int_record_area", {}},
+                                       {"Facet::JT::Body", {look("\7"), look("\x80\xC8", see_through)}},
                                        {"Solid::Body", {look("\7") + "\1\1"}},
                                        {"Solid::Face", {look("\6") + "\1\6", look("\xC0\x7F\xFF") + "\1\6"}},
                                        {"OM::StorableObject", {}}},
@@ -194,6 +196,7 @@ TEST_F(NxTest, PartsShowWhatHasAMesh) {
     const auto& items = part.model->roots.at(0)->part->items;
     EXPECT_EQ(ColorOf(*items.at(0)), (Color{0, 0, 1}));
     EXPECT_EQ(ColorOf(*items.at(1)), (Color{1, 0, 0.5}));
+    EXPECT_EQ(Tables().StyleAt(items[0]->graphics()->style)->transparency, 153);
   }
 }
 

@@ -44,30 +44,32 @@ Shapes ShapesOf(const std::vector<const TransmittedItem*>& bodies) {
 
 void PaintFaces(const ObjectStore& store, const std::vector<Color>& palette,
                 const std::vector<const TransmittedItem*>& bodies) {
-  std::map<std::pair<uint32_t, uint32_t>, uint32_t> colors;  // by the numbers of body and face: 0 for the body itself
+  std::map<std::pair<uint32_t, uint32_t>, StoredPiece> pieces;  // by the numbers of body and face: 0 for the body
   for (size_t i = 0; i < store.objects().size(); ++i) try {
       const auto piece = PieceOf(store, i);
       if (!piece || piece->kind == StoredPiece::Edge || piece->color >= palette.size()) continue;
-      colors[{piece->body, piece->kind == StoredPiece::Face ? piece->number : 0}] = piece->color;
+      pieces[{piece->body, piece->kind == StoredPiece::Face ? piece->number : 0}] = *piece;
     } catch (const ReadFailure&) {  // it looks as its body
     }
   for (const TransmittedItem* const body : bodies) {
     auto* const model = As<BrepModel>(body->item.get());
-    const auto own = model && model->brep ? colors.find({NumberOf(*model), 0}) : colors.end();
-    if (own == colors.end() || body->faces.empty()) continue;
+    const auto own = model && model->brep ? pieces.find({NumberOf(*model), 0}) : pieces.end();
+    if (own == pieces.end() || body->faces.empty()) continue;
+    const uint32_t number = own->second.body, color = own->second.color;
+    const float alpha = own->second.alpha;
     std::vector<uint32_t> faces;
     for (const uint32_t face : body->faces) {
-      const auto color = colors.find({own->first.first, face});
-      faces.push_back(color == colors.end() ? own->second : color->second);
+      const auto piece = pieces.find({number, face});
+      faces.push_back(piece == pieces.end() ? color : piece->second.color);
     }
     if (std::ranges::count(faces, faces.front()) == std::ssize(faces)) {
-      SetColor(*model, palette[faces.front()]);
+      SetColor(*model, palette[faces.front()], alpha);
       continue;
     }
     for (uint32_t i = 0; i < faces.size(); ++i) {
-      if (faces[i] == own->second) continue;
+      if (faces[i] == color) continue;
       Graphics graphics;
-      graphics.style = StyleOf(palette[faces[i]]);
+      graphics.style = StyleOf(palette[faces[i]], alpha);
       model->brep->SetFaceGraphics(i, graphics);
     }
   }

@@ -136,7 +136,8 @@ class Reader {
       constexpr uint32_t kLastLayer = 256;  // views that cut the model keep the pieces on layers that nobody has
       const auto found = looks.find(body.number);
       const StoredLook look = found == looks.end() ? StoredLook() : found->second;
-      seen.push_back({body, ColorAt(look.color, palette_), look.is_hidden, look.is_removed || look.layer > kLastLayer});
+      seen.push_back({body, ColorAt(look.color, palette_), look.alpha, look.is_hidden,
+                      look.is_removed || look.layer > kLastLayer});
     }
     return ShownItems(items, seen, source_, options_, model_.unit);
   }
@@ -154,6 +155,7 @@ class Reader {
           const Record record = ReadRecord(in);
           if (!record.is_whole) continue;
           StoredLook look = ReadLook(in);
+          look.alpha = record.alpha;
           if (kind == kBody && look.is_hidden) hidden.insert(i);
           if (kind == kBody) continue;
           look.is_hidden = std::ranges::any_of(record.links, [&](size_t link) { return hidden.contains(link); });

@@ -92,7 +92,7 @@ bool ReadPiece(StoredInput& in, Record& record) {
 
 void ReadArea(std::string_view area, StoredInput& in, Record& record) {
   constexpr uint32_t kPlane = 0x40010061, kMembers = 0x08010181;
-  constexpr uint32_t kLines = 0x000949C0, kDimensionLines = 0x00124A00;
+  constexpr uint32_t kLines = 0x000949C0, kDimensionLines = 0x00124A00, kPercentThrough = 0x00011EE0;
   const uint32_t mask = in.Mask();
   const auto read_piece = [&] { record.is_whole = record.is_whole && ReadPiece(in, record); };
   if (area == "RM_one_link_record_area") {
@@ -105,7 +105,8 @@ void ReadArea(std::string_view area, StoredInput& in, Record& record) {
   } else if (area == "RM_double_record_area") {
     in.List([&] { record.numbers.push_back(in.Number()); });
   } else if (area == "RM_one_int_record_area") {
-    in.Long();
+    const uint32_t value = in.Long();
+    if (mask == kPercentThrough && value <= 100) record.alpha = 1 - value / 100.f;
   } else if (area == "RM_int_record_area") {
     std::vector<uint32_t> values;
     in.List([&] { values.push_back(in.Long()); });

@@ -46,6 +46,7 @@ struct Record {
   std::vector<Color> colors;
   double text_size = 0;  // of its letters with the room around them
   std::optional<uint32_t> line_color;
+  float alpha = 1;        // 1 is opaque
   bool is_basic = false;  // a dimension that is exact in theory
   bool is_whole = true;   // else something unknown stands before the own values
 };
@@ -59,6 +60,7 @@ struct StoredLook {
   static constexpr uint32_t kInherited = 0x7FFF;
 
   uint32_t color = kInherited, layer = 0;
+  float alpha = 1;
   bool is_hidden = false, is_removed = false;  // the latter are kept for the steps before
 };
 // Of those that can be seen: it stands in front of their own values.

@@ -58,7 +58,7 @@ std::vector<size_t> Match(const std::vector<SeenBody>& seen, const Items& items,
 }
 
 void Paint(const Ref<RepresentationItem>& item, const SeenBody& body) {
-  if (body.color) SetColor(*item, *body.color);
+  if (body.color) SetColor(*item, *body.color, body.alpha);
   if (body.is_hidden) SetShow(*item, false);
 }
 
@@ -87,7 +87,8 @@ Items ShownItems(const Items& items, std::vector<SeenBody> seen, const Source& s
   if (seen.empty()) return {};
   const double metre = 1000 / unit;
   const auto is_as_first = [&](const SeenBody& body) {
-    return body.color == seen.front().color && body.is_hidden == seen.front().is_hidden;
+    return body.color == seen.front().color && body.alpha == seen.front().alpha &&
+           body.is_hidden == seen.front().is_hidden;
   };
   if (are_all_seen && std::ranges::all_of(seen, is_as_first)) {
     for (const auto& item : items) Paint(item, seen.front());

@@ -16,6 +16,7 @@ using Items = std::vector<Ref<RepresentationItem>>;
 struct SeenBody {
   DisplayedBody mesh;
   std::optional<Color> color;
+  float alpha = 1;
   bool is_hidden = false, is_removed = false;
 };
 

@@ -55,8 +55,9 @@ std::optional<StoredPiece> PieceOf(const ObjectStore& store, size_t object) {
   else if (kind == "Solid::Edge") piece.kind = StoredPiece::Edge;
   else if (kind != "Solid::Body") return {};
   StoredInput in(store, object);
-  if (!ReadRecord(in).is_whole) return {};
-  piece.color = ReadLook(in).color;
+  const Record record = ReadRecord(in);
+  if (!record.is_whole) return {};
+  piece.color = ReadLook(in).color, piece.alpha = record.alpha;
   piece.body = in.Long(), piece.number = in.Long();
   return piece;
 }

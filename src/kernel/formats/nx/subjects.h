@@ -16,6 +16,7 @@ struct StoredPiece {
   Kind kind;
   uint32_t body = 0, number = 0;  // the latter within the body
   uint32_t color = 0;             // by its number, as that of looks
+  float alpha = 1;                // of a body
 
   bool operator==(const StoredPiece&) const = default;
 };
