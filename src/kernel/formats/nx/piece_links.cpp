@@ -51,25 +51,26 @@ void PaintFaces(const ObjectStore& store, const std::vector<Color>& palette,
       pieces[{piece->body, piece->kind == StoredPiece::Face ? piece->number : 0}] = *piece;
     } catch (const ReadFailure&) {  // it looks as its body
     }
+  const uint32_t none = palette.size();  // of bodies that nobody can read
   for (const TransmittedItem* const body : bodies) {
     auto* const model = As<BrepModel>(body->item.get());
-    const auto own = model && model->brep ? pieces.find({NumberOf(*model), 0}) : pieces.end();
-    if (own == pieces.end() || body->faces.empty()) continue;
-    const uint32_t number = own->second.body, color = own->second.color;
-    const float alpha = own->second.alpha;
+    if (!model || !model->brep || body->faces.empty()) continue;
+    const uint32_t number = NumberOf(*model);
+    const auto own = pieces.find({number, 0});
+    const uint32_t color = own == pieces.end() ? none : own->second.color;
     std::vector<uint32_t> faces;
     for (const uint32_t face : body->faces) {
       const auto piece = pieces.find({number, face});
       faces.push_back(piece == pieces.end() ? color : piece->second.color);
     }
     if (std::ranges::count(faces, faces.front()) == std::ssize(faces)) {
-      SetColor(*model, palette[faces.front()], alpha);
+      if (faces.front() != none) SetColor(*model, palette[faces.front()]);
       continue;
     }
     for (uint32_t i = 0; i < faces.size(); ++i) {
       if (faces[i] == color) continue;
       Graphics graphics;
-      graphics.style = StyleOf(palette[faces[i]], alpha);
+      graphics.style = StyleOf(palette[faces[i]], own == pieces.end() ? 1 : own->second.alpha);
       model->brep->SetFaceGraphics(i, graphics);
     }
   }
