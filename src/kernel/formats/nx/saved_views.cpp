@@ -60,9 +60,7 @@ class ViewReader {
   StoredView Read() {
     if (!record_.is_whole || record_.name.empty()) throw ReadFailure{};
     const std::string name = ToUtf8(record_.name);
-    for (int i = 0; i < 4; ++i) in_.Short();
-    in_.Mask(), in_.Long();
-    if (!store_.has_long_numbers()) in_.Short();
+    ReadLook(in_);
     const Placement pose = ReadAxes(store_, record_.plane);
     const Vec3 moved = in_.Point();  // by which the model moves to the middle
     double halves[3];                // to the right, up and ahead
