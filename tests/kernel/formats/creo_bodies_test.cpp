@@ -19,6 +19,7 @@ namespace kvn::kernel {
 namespace {
 
 using testing::ElementsAre;
+using testing::IsEmpty;
 using testing::Key;
 using testing::SizeIs;
 
@@ -274,10 +275,15 @@ TEST(CreoBodiesTest, NotesAboutFeatures) {
   const CreoField comment("notes", {{"note_text", {{"line_array", {line("for lists")}}}}});
   const CreoField box("disp_outl_info", {List("disp_outline", {-1, -1, 0, 1, 1, 2})});
   const CreoField view = List("orient", {1, 0, 0, 0, 0, 0, 1, 0, 0, -1, 0, 0, 0, 0, 0, 1});
+  const CreoField behind = List("orient", {-1, 0, 0, 0, 0, 0, -1, 0, 0, -1, 0, 0, 0, 0, 0, 1});
+  const CreoField screen = List("local_sys", {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1});
+  const CreoField window = List("fit_outline", {0, 0, 0, 9, 9, 0});
   const LoadedModel loaded = Load(
       Source::Memory("bar.prt.2", CreoFile("PART", {CreoUnit(1 / 25.4),
                                                     {"BasicData", CreoData({"Sld_BasicData", {box}})},
                                                     {"ModelView#0", CreoData({"View", {view}})},
+                                                    {"ModelView#1", CreoData({"View", {view, screen, window}})},
+                                                    {"ModelView#2", CreoData({"View", {behind, screen, window}})},
                                                     {"Notes", CreoData({"Sld_Notes", {{"notes", {note, comment}}}})},
                                                     {"VisibGeom", GeometryOf(faces, edges)}})),
       Everything());
@@ -301,9 +307,11 @@ TEST(CreoBodiesTest, NotesAboutFeatures) {
   EXPECT_NEAR(AreaOf(all.at(face->indices.at(0))), 2 * kPi, 1e-6) << "half of what is round";
   EXPECT_THAT(As<TextMarkup>(markups[1])->texts, ElementsAre("for lists"));
   EXPECT_FALSE(markups[1]->tessellation);
-  ASSERT_THAT(part.views, SizeIs(1)) << "it opens so that its notes can be read";
-  const Camera& camera = *part.views[0]->scene_display_parameters->camera;
-  EXPECT_TRUE(part.views[0]->is_default_view);
+  ASSERT_THAT(part.views, SizeIs(3)) << "it opens so that its notes can be read";
+  EXPECT_THAT(part.views[0]->annotations, SizeIs(2));
+  EXPECT_THAT(part.views[1]->annotations, IsEmpty()) << "from there they can't";
+  const Camera& camera = *part.views[2]->scene_display_parameters->camera;
+  EXPECT_TRUE(part.views[2]->is_default_view);
   EXPECT_EQ(Normalized(camera.location - camera.look_at), (Vec3{0, 1, 0}));
 }
 

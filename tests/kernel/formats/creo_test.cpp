@@ -222,13 +222,19 @@ TEST_F(CreoFilesTest, NotesAndViewsOfAssemblies) {
   const CreoField room("disp_outl_info", {list("disp_outline", {0, 0, 0, 10, 10, 10})});
   const CreoField words("line_array", {{"text_array", {{"text_array", {{"text_value", "weld all"}}}}}});
   const CreoField note("notes", {{"note_text", {{"line_array", {words}}}}});
-  const LoadedModel loaded = Read(Write("all.asm.1", Assembly({}, {},
-                                                              {{"BasicData", CreoData({"Sld_BasicData", {room}})},
-                                                               {"Notes", CreoData({"Sld_Notes", {{"notes", {note}}}})},
-                                                               {"ModelView#0", view("no name", 10, 10)},
-                                                               {"ModelView#1", view("DETAIL", 50, 10)},
-                                                               {"ModelView#10", view("RIGHT", 50, 300)},
-                                                               {"ModelView#1073741824", view("DEFAULT", 1, 0, 0)}})));
+  const CreoField name("notes", {list("attr_arr", {1 << 24}), {"note_ldr", {{"note_att", {{"type", 14}}}}}});
+  static std::string said;
+  SetReportSink([](Severity, const char*, const char* text) { said += text; });
+  const LoadedModel loaded =
+      Read(Write("all.asm.1", Assembly({}, {},
+                                       {{"BasicData", CreoData({"Sld_BasicData", {room}})},
+                                        {"Notes", CreoData({"Sld_Notes", {{"notes", {note, name}}}})},
+                                        {"ModelView#0", view("no name", 10, 10)},
+                                        {"ModelView#1", view("DETAIL", 50, 10)},
+                                        {"ModelView#10", view("RIGHT", 50, 300)},
+                                        {"ModelView#1073741824", view("DEFAULT", 1, 0, 0)}})));
+  SetReportSink(nullptr);
+  EXPECT_THAT(said, testing::Not(testing::HasSubstr("Notes"))) << "the name of a component isn't missed";
   const auto& views = loaded.model->roots.at(0)->views;
   ASSERT_THAT(views, SizeIs(2)) << "without the last one, and one that nobody has set";
   EXPECT_EQ(views[0]->annotations, loaded.model->roots.at(0)->annotations);

@@ -61,6 +61,12 @@ std::vector<std::string> LinesOf(const Field& note) {
 
 // --- places
 
+// The names of components, ready for drawings: until one shows them they stand nowhere, and nobody wrote them.
+bool IsName(const Field& note) {
+  constexpr int kNotShownYet = 1 << 24;
+  return note.Whole("attr_arr", 0) & kNotShownYet;
+}
+
 // They count in shares of the room that is shown.
 Vec3 PlaceIn(const Box& room, const Field& place) {
   constexpr int kFirstShare = 53;
@@ -187,7 +193,7 @@ Notes ReadNotes(const Sections& sections) {
     const Data data(sections.Content("Notes"), sections.allowance());
     std::optional<Box> room;
     for (const Field field : data["Sld_Notes"]["notes"]) {
-      if (!field) continue;
+      if (!field || IsName(field)) continue;
       losses.Try([&] {
         const Field leaders = field["note_ldr"], place = leaders["note_att"], model = field["p_sld_info2"];
         Note note{.name = ToUtf8(field["dtl_named_item"].Text("name")),

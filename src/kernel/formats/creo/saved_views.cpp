@@ -71,6 +71,12 @@ bool ChangesModel(const Field& view) {
   return view.Whole("outer_xsec_index", -1) >= 0 || view.Whole("simp_rep_id", 0) > 0 || view["explode_state"];
 }
 
+// Notes in space turn to the viewer. Ours stay as they were last seen, and are mirrored or too narrow from elsewhere.
+bool CanReadNotes(const Placement& viewer, const Placement& last) {
+  constexpr double kLeast = 0.5;
+  return Dot(viewer.Z(), last.Z()) > kLeast && Dot(viewer.y, last.y) > kLeast;
+}
+
 }  // namespace
 
 Box ShownRoom(const Sections& sections) {
@@ -88,9 +94,12 @@ Placement LastPose(const Sections& sections) {
 std::vector<Ref<View>> ReadSavedViews(const Sections& sections, const std::vector<Ref<AnnotationEntity>>& annotations,
                                       bool with_last) {
   const std::vector<Ref<AnnotationEntity>> shown = ShownAmong(annotations);
+  const auto is_in_space = [](const Markup* markup) { return bool(markup->tessellation); };
   std::vector<Ref<View>> views;
   Losses losses;
   std::optional<Box> room;
+  std::optional<Placement> last;  // where notes stand in space
+  if (std::ranges::any_of(MarkupsOf(shown), is_in_space)) losses.Try([&] { last = LastPose(sections); });
   int whole = 0;  // that should show less
   for (const Sections::Entry* const section : sections.All(kSection)) {
     if (section->name == kLast) continue;
@@ -102,13 +111,11 @@ std::vector<Ref<View>> ReadSavedViews(const Sections& sections, const std::vecto
         throw Unreadable{"too many views"};
       if (!room) room = ShownRoom(sections);
       views.push_back(MakeSavedView(ToUtf8(view.Text("name")), CameraOf(view, *room)));
-      views.back()->annotations = shown;
+      if (!last || CanReadNotes(PoseOf(view.Numbers("orient", 16)), *last)) views.back()->annotations = shown;
       whole += ChangesModel(view);
     });
   }
-  const auto is_in_space = [](const Markup* markup) { return bool(markup->tessellation); };
-  if (with_last && std::ranges::any_of(MarkupsOf(shown), is_in_space))
-    losses.Try([&] { views.push_back(LastView(shown, ShownRoom(sections), LastPose(sections))); });
+  if (with_last && last) losses.Try([&] { views.push_back(LastView(shown, ShownRoom(sections), *last)); });
   SettleAnnotations(views);
   losses.ReportAs("Saved views");
   if (whole > 0)
