@@ -29,6 +29,8 @@ void SetFieldSection(const Document& document, pdflib::Object widget, std::strin
 // Removes the section from the scripts of all events.
 void RemoveFieldSections(const Document& document, const pdflib::Object& widget, std::string_view name);
 
+// Office programs make buttons that empty the form when they are pressed, unless they have something else to do.
+void DropReset(const pdflib::Object& widget);
 // A click runs actions one after the other: links, scripts with a name, and one of the host's without.
 void SetClickScript(const Document& document, pdflib::Object widget, const std::string& script);
 void SetClickLink(pdflib::Object widget, const std::string& url);

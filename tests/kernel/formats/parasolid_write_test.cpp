@@ -25,6 +25,7 @@
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_Line.hxx>
 #include <Geom_SurfaceOfRevolution.hxx>
+#include <Geom_TrimmedCurve.hxx>
 #include <TColgp_HArray1OfPnt.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -168,6 +169,20 @@ TopoDS_Shape Cells() {
   return cells.Shape();
 }
 
+// Its arcs are on pieces of circles that begin a turn away, and some edges lie beside their faces.
+TopoDS_Shape RoughSlice() {
+  const TopoDS_Shape slice = BRepPrimAPI_MakeCylinder(1, 2, 2).Shape();
+  for (TopExp_Explorer edges(slice, TopAbs_EDGE); edges.More(); edges.Next()) {
+    const TopoDS_Edge& edge = TopoDS::Edge(edges.Current());
+    double first, last;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, first, last);
+    if (curve->IsKind(STANDARD_TYPE(Geom_Line))) curve->Translate({0, 0.00002, 0});
+    else if (curve->IsPeriodic())
+      BRep_Builder().UpdateEdge(edge, new Geom_TrimmedCurve(curve, first - 2, last + 2), 1e-7);
+  }
+  return slice;
+}
+
 // A closed curve, round or with a kink, and what it goes around.
 TopoDS_Face Section(bool is_round) {
   const gp_Pnt points[] = {{3, 0, 0}, {5, -.5, 0}, {7, 0, 0}, {7.4, 2, 0}, {5, 3, 0}, {2.5, 2, 0}, {3, 0, 0}};
@@ -230,6 +245,7 @@ INSTANTIATE_TEST_SUITE_P(
         WrittenShape{"box", [] { return Box(0); }, kSolid, 2, 6, 12, 8},
         WrittenShape{"cylinder", [] { return BRepPrimAPI_MakeCylinder(1, 2).Shape(); }, kSolid, 2, 3, 2, 0},
         WrittenShape{"slice", [] { return BRepPrimAPI_MakeCylinder(1, 2, 2).Shape(); }, kSolid, 2, 5, 9, 6},
+        WrittenShape{"rough slice", RoughSlice, kSolid, 2, 5, 9, 6, false},
         WrittenShape{"cone", [] { return BRepPrimAPI_MakeCone(0, 2, 2).Shape(); }, kSolid, 2, 2, 1, 1},
         WrittenShape{"ball", [] { return Ball(1, 0); }, kSolid, 2, 1, 0, 0},
         WrittenShape{"ring", [] { return BRepPrimAPI_MakeTorus(3, 1).Shape(); }, kSolid, 2, 1, 0, 0},

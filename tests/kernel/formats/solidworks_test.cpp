@@ -183,10 +183,11 @@ std::string Box(double y) {
   return lines;
 }
 
-// In a view, about a mesh of a face.
-std::string DrawnAnnotation(uint32_t view, uint32_t kind, const std::string& drawing) {
+// In a view, about a mesh of a face unless told otherwise.
+std::string DrawnAnnotation(uint32_t view, uint32_t kind, const std::string& drawing,
+                            const std::string& subjects = BytesOf(1u, 70u)) {
   return BytesOf(78u, 12u, 0xFFu, uint16_t{}, -1.f, UINT32_MAX, 0u, TextOfDrawing("CONTINUOUS"), 40u, 29u, view, kind,
-                 1u, 0u, 1u, 70u, 0u, 0u, 3u, 0u, 126u, 10u, 0.003, 0u, 0., 0.001, 0u, TextOfDrawing("Arial"), 1., 0.,
+                 1u, 0u, subjects, 0u, 0u, 3u, 0u, 126u, 10u, 0.003, 0u, 0., 0.001, 0u, TextOfDrawing("Arial"), 1., 0.,
                  drawing, 56u, 30u, 1., 0., 0., 1u);
 }
 
@@ -325,10 +326,11 @@ TEST_F(SolidWorksTest, TextsAreReadableInTheirOwnOrientation) {
 
 // What comes behind the lights belongs to the components.
 TEST_F(SolidWorksTest, AssembliesHaveAnnotationsOfTheirOwn) {
+  const std::string bolts = BytesOf(4u, 70u, 71u, 72u, 73u) + std::string(800, '@');  // with their names
   const std::string lists = TextOfDrawing("Overall") + std::string(68, '\0') + TextOfDrawing("templatewidth=1") +
                             TextOfDrawing("IdsToShow=8 ") + TextOfDrawing("From above") + std::string(68, '\0') +
                             TextOfDrawing("templatewidth=1") + TextOfDrawing("IdsToShow=") +
-                            DrawnAnnotation(8, 1, Words(0, "120")) + "moAmbientLight_c" +
+                            DrawnAnnotation(8, 1, Words(0, "120"), bolts) + "moAmbientLight_c" +
                             DrawnAnnotation(8, 1, Words(0, "5"));
   const LoadedModel loaded = Read(Write("two.sldasm", SolidWorksAssembly(lists)));
   ASSERT_TRUE(loaded.model);

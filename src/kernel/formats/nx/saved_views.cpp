@@ -65,7 +65,9 @@ class ViewReader {
     const Vec3 moved = in_.Point();  // by which the model moves to the middle
     double halves[3];                // to the right, up and ahead
     for (double& half : halves) in_.Number(), half = in_.Number();
-    if (!(halves[0] > 0) || !(halves[1] > 0)) throw ReadFailure{};
+    constexpr double kFarthest = 1e9;  // some versions have something else there
+    if (!(std::min(halves[0], halves[1]) > 0) || !(std::max({halves[0], halves[1], Length(moved)}) < kFarthest))
+      throw ReadFailure{};
     in_.Number(), in_.Byte();
     const std::string_view kind = store_.KindNumbered(in_.Kind());
 

@@ -104,10 +104,11 @@ class DrawingReader {
     return label.size() <= kLongest && std::ranges::all_of(label, [](char c) { return c >= 'A' && c <= 'Z'; });
   }
 
-  // Versions differ in how much more there is; a font or a style comes next.
+  // Versions differ in how much more there is, and assemblies name the component of each subject; a font or a style
+  // comes next.
   void PassRest() {
     constexpr size_t kMost = 400;
-    const std::string_view rest = in_.rest().substr(0, kMost);
+    const std::string_view rest = in_.rest().substr(0, kMost * (1 + drawn_.subjects.size()));
     const size_t next = std::min(rest.find(kFont), rest.find(kStyle));
     if (next == rest.npos) throw Unreadable{"an annotation without a drawing"};
     in_.Pass(next);

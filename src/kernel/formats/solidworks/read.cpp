@@ -172,8 +172,10 @@ class Reader {
   void Fill(const Configuration& configuration, ProductOccurrence& occurrence) {
     if (!is_assembly_) return AddPart(configuration, occurrence);
     AddComponents(configuration, occurrence);
-    if (!AddAnnotations(configuration, occurrence).faces.empty())
-      Report(Severity::Message, "What annotations of assemblies are about isn't read");
+    const Annotations annotations = AddAnnotations(configuration, occurrence);
+    if (!annotations.faces.empty()) Report(Severity::Message, "What annotations of assemblies are about isn't read");
+    if (!std::ranges::all_of(annotations.views, &View::is_annotation_view))
+      Report(Severity::Message, "What saved views of assemblies hide or move apart isn't read");
     if (options_.read_features) AddFeatures(configuration, occurrence.feature_trees);
   }
 

@@ -115,6 +115,7 @@ void StepPmiWriter::Write(const ProductTree::Product& product, StepRecord shape,
     if (const StepRecord plane = WritePlane(note)) drawn.push_back(plane);
     for (const StepRecord record : meaning) links.push_back({record, callout});
   }
+  if (drawn.empty()) drawn.push_back(shapes_.Placement(gp_Ax2()));  // with nothing in it readers refuse it
   const StepRecord model = out_.Add("DRAUGHTING_MODEL", "", drawn, context_.context);
   out_.Add("MECHANICAL_DESIGN_AND_DRAUGHTING_RELATIONSHIP", "", "", model, representation);
   for (const auto& [meaning, callout] : links)
