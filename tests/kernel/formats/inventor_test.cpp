@@ -126,6 +126,30 @@ TEST(InventorTest, BodiesMayBeHidden) {
   }
 }
 
+// In a group with its edges, which use the same points.
+TEST(InventorTest, PartsMayBeMeshes) {
+  const auto list = [](const std::string& entries, size_t count) {
+    return Zeros(6) + std::string("\2\0\0\x30", 4) + BytesOf<uint32_t>(count, 0, 0) + entries;
+  };
+  Streams streams = SegmentOf("1", "PmBRepSegment", {{0xCC0F7521, Zeros(20)}});
+  for (auto& stream : SegmentOf("2", "PmGraphicsSegment",
+                                {{0xA79EACCF, Zeros(10) + BytesOf<uint32_t>(7) + Zeros(28) + BytesOf<uint32_t>(2, 3)},
+                                 {0xE1EB685C, Zeros(26) + BytesOf<uint32_t>(4, 5, 6)},
+                                 {0xE1EB685C, Zeros(26) + BytesOf<uint32_t>(4, 5, 0)},
+                                 {0xDEF9AD02, list(BytesOf<float>(0, 0, 0, 3, 0, 0, 0, 4, 0), 3)},
+                                 {0xDEF9AD03, list(BytesOf<uint32_t>(0, 1, 2), 3)},
+                                 {0x651117CE, list(BytesOf<float>(0, 0, 1), 1)},
+                                 {0x48EB8607, List(8)},
+                                 {0x48EB8608, Zeros(36) + BytesOf<float>(0, 0, 1, 1)}}))
+    streams.push_back(std::move(stream));
+  const Ref<ModelFile> model = Load(Source::Memory("mesh.ipt", CompoundFile(streams)), {}).model;
+  ASSERT_TRUE(model);
+  ASSERT_EQ(model->roots.at(0)->part->items.size(), 1u);
+  RepresentationItem& item = FirstItem(*model->roots.at(0));
+  EXPECT_EQ(BoxOf(item).max, (Vec3{30, 40, 0})) << "in millimetres";
+  EXPECT_EQ(ColorOf(item), (Color{0, 0, 1}));
+}
+
 TEST(InventorTest, PartsOf2026ArePackedInAnotherWay) {
   const Streams streams = SegmentOf("1", "PmBRepSegment", {{0xF645595C, BodyOfBall()}}, "", PackZstd);
   const LoadedModel part = Load(Source::Memory("ball.ipt", CompoundFile(streams)), {});

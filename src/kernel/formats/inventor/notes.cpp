@@ -2,9 +2,13 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 
 #include "kernel/formats/inventor/fields.h"
+#include "kernel/formats/scene/scene.h"
 #include "kernel/formats/shared/little_endian.h"
+#include "kernel/model/items.h"
+#include "kernel/model/part_definition.h"
 
 namespace kvn::kernel::inventor {
 
@@ -50,6 +54,29 @@ class LookReader {
     faces.clear();
   }
 
+  // A group has triangles, and may have their edges, which have no normals.
+  void AddMeshes(double unit, Quota& corners_left, PartDefinition& part) const {
+    constexpr uint32_t kGroup = 0xA79EACCF, kMesh = 0xE1EB685C;
+    constexpr size_t kMembers = 42, kPoints = 26, kCorners = 30, kNormals = 34, kList = 6;
+    for (const Block& group : segment_.blocks())
+      for (size_t at = kMembers; group.kind == kGroup && at < group.data.size(); at += 4) {
+        const Block* const shape = segment_.At(group, at);
+        if (!shape || shape->kind != kMesh || !segment_.At(*shape, kNormals)) continue;
+        const Block *const points = segment_.At(*shape, kPoints), *const corners = segment_.At(*shape, kCorners);
+        if (!points || !corners) continue;
+        corners_left.Take((points->data.size() + corners->data.size()) / sizeof(uint32_t));
+        SceneBody body;
+        SceneMesh& mesh = body.meshes.emplace_back();
+        for (const uint32_t bits : Fields(points->data, kList).List(3))
+          mesh.points.push_back(unit * std::bit_cast<float>(bits));
+        mesh.indexes = Fields(corners->data, kList).List();
+        for (const Ref<RepresentationItem>& item : ItemsOf(body, {})) {
+          ApplyLook(*item, LookOf(group).value_or(Look()));
+          part.items.push_back(item);
+        }
+      }
+  }
+
  private:
   static bool IsSame(const Look& a, const Look& b) { return a.color == b.color && a.alpha == b.alpha; }
 
@@ -93,6 +120,10 @@ bool IsHidden(const Segment& shown, const Block& body) {
 }  // namespace
 
 void AddLooks(const Segment& shown, AcisData& data) { LookReader(shown).AddTo(data); }
+
+void AddMeshes(const Segment& shown, double unit, Quota& corners, PartDefinition& part) {
+  LookReader(shown).AddMeshes(unit, corners, part);
+}
 
 BodyNumbers NumbersOf(const Segment& bodies) {
   constexpr uint32_t kBody = 0xCC0F7521;

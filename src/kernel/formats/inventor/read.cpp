@@ -138,6 +138,7 @@ class Reader {
     if (const std::unique_ptr<Segment> shown =
             FindSegment(file_, is_assembly ? "AmGraphicsSegment" : "PmGraphicsSegment", allowance_)) {
       AddLooks(*shown, data);
+      AddMeshes(*shown, kStoredUnit / model_.unit, source_.budget().corners, part);
       AddHidden(numbers, *shown, data);
     }
     if (const std::unique_ptr<Segment> browser = FindSegment(file_, "PmBrowserSegment", allowance_)) {
