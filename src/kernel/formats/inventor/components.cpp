@@ -32,11 +32,11 @@ Matrix4x4 MatrixAt(std::string_view bytes, size_t& at) {
 // By the numbers of the components; those that aren't loaded have none.
 std::map<uint32_t, Matrix4x4> PlacesIn(const Segment& shown) {
   constexpr uint32_t kShown = 0xCA7163A2, kShownToo = 0xB9D0D007;  // what tells them apart isn't known
-  constexpr size_t kMatrix = 15;
+  constexpr size_t kMatrix = 15, kPlaces = 8;
   std::map<uint32_t, Matrix4x4> places;
   for (const Block& block : shown.blocks()) {
     if (block.kind != kShown && block.kind != kShownToo) continue;
-    size_t at = kMatrix;
+    size_t at = kMatrix + (block.HasPlaces() ? kPlaces : 0);
     const Matrix4x4 place = MatrixAt(block.data, at);
     places.emplace(Whole(block.data, at + 2), place);
   }

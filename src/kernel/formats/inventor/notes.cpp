@@ -37,7 +37,7 @@ class LookReader {
     size_t count = 0;
     for (const Block& block : segment_.blocks()) {
       if (block.kind != kFace || block.data.size() < kSize) continue;
-      const Block* const group = segment_.At(block, kGroup);
+      const Block* const group = segment_.At(block, kGroup + (block.HasPlaces() ? 4 : 0));
       if (!group || !StyleOf(*group, Filled)) continue;  // edges have groups too
       std::optional<Look> look = LookOf(*group);
       if (look && !data.look.color) data.look = *look;
@@ -83,16 +83,17 @@ class LookReader {
   enum Style : uint32_t { Filled = 0xB32BF6A6, Plain = 0x48EB8608, Own = 0xAF48560F };
 
   std::optional<Look> LookOf(const Block& block) const {
-    constexpr size_t kColor = 36;  // behind two others
+    constexpr size_t kColor = 36, kColorAmongPlaces = 52;  // behind two others
     for (const Style kind : {Own, Plain})
-      if (const Block* const style = StyleOf(block, kind)) return LookAt(*style, kColor);
+      if (const Block* const style = StyleOf(block, kind))
+        return LookAt(*style, block.HasPlaces() ? kColorAmongPlaces : kColor);
     return {};
   }
 
   const Block* StyleOf(const Block& block, Style kind) const {
     constexpr uint32_t kStyles = 0x48EB8607;
     constexpr size_t kStylesAt = 10;
-    const Block* const styles = segment_.At(block, kStylesAt);
+    const Block* const styles = segment_.At(block, kStylesAt + (block.HasPlaces() ? 4 : 0));
     if (!styles || styles->kind != kStyles) return nullptr;
     const size_t count = std::min<size_t>(LittleEndian<uint32_t>(styles->data, 4), styles->data.size() / 4);
     for (size_t i = 1; i <= count; ++i)
@@ -129,9 +130,11 @@ BodyNumbers NumbersOf(const Segment& bodies) {
   constexpr uint32_t kBody = 0xCC0F7521;
   constexpr size_t kObject = 6, kNumber = 15;
   BodyNumbers numbers;
-  for (const Block& block : bodies.blocks())
+  for (const Block& block : bodies.blocks()) {
+    const size_t more = block.HasPlaces() ? 4 : 0;
     if (block.kind == kBody)
-      numbers.emplace(LittleEndian<uint32_t>(block.data, kObject), LittleEndian<int32_t>(block.data, kNumber));
+      numbers.emplace(Whole(block.data, kObject + more), LittleEndian<int32_t>(block.data, kNumber + more));
+  }
   return numbers;
 }
 
