@@ -321,6 +321,23 @@ TEST(InventorTest, AssembliesChangeWhatIsFurtherDown) {
 
 using InventorFilesTest = MadeFilesTest;
 
+// One of two uses of the same assembly is flexible, and has a pin 3 cm higher.
+TEST_F(InventorFilesTest, FlexibleAssembliesHaveTheirPartsElsewhere) {
+  const auto placed = [](uint32_t component, uint32_t place) {
+    return Block{0x232792BC, Zeros(6) + BytesOf<uint32_t>(component, 0, place)};
+  };
+  Write("Pin.ipt", Ball());
+  Write("pins.iam", AssemblyOf("Pin.ipt", {{4, "Pin"}, {5, "Other pin"}}, List(), {},
+                               SegmentOf("6", "AmRxSegment", {placed(4, 11), placed(5, 13)})));
+  const std::string all = Write(
+      "all.iam", AssemblyOf("pins.iam", {{1, "Flexible"}, {2, "Stiff"}}, List(), {},
+                            SegmentOf("6", "AmRxSegment",
+                                      {placed(1, 9),
+                                       {0xF17A4562, Zeros(6) + List(1) + List(3)},
+                                       {0x2238DCC5, Zeros(6) + BytesOf<uint32_t>(13, 6, 0x73DE8421) + BytesOf(3.)}})));
+  EXPECT_THAT(Seen(Read(all)), testing::ElementsAre("0 0 0 r25", "0 0 30 r25", "0 0 0 r25", "0 0 0 r25"));
+}
+
 // What was cut has the unit of the assembly at the top.
 TEST_F(InventorFilesTest, CutPartsAreAsLargeInOtherUnits) {
   const Streams inches = {{"\5Unit", PropertyOf("_Private Model Information", 8, BytesOf<uint32_t>(3, 11272))}};
