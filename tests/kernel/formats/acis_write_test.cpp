@@ -25,6 +25,7 @@
 
 #include "base/files.h"
 #include "base/report.h"
+#include "kernel/engines/mass_properties.h"
 #include "kernel/formats/acis/geometry.h"
 #include "kernel/formats/models.h"
 #include "kernel/formats/write.h"
@@ -254,6 +255,18 @@ TEST(AcisWriteTest, BarrelsStay) {
   const auto read = As<BrepModel>(copy->roots.at(0)->part->items.at(0).get());
   ASSERT_TRUE(read);
   EXPECT_NEAR(volume(ShapeOf(*read->brep)), volume(barrel), 1e-6);
+}
+
+// A face on a surface of an unknown kind is filled between its borders, and the body stays closed.
+TEST(AcisWriteTest, UnknownSurfacesLeaveNoHoles) {
+  std::string text = ToAcis(*Make<BrepModel>(FromShape(BRepPrimAPI_MakeBox(1, 2, 3).Shape()), false), 1);
+  const size_t known = text.find("plane-surface");
+  text.replace(known, text.find('#', known) - known, "spline-surface $-1 forward { VBL_SURF } I I I I ");
+  const Ref<ModelFile> model = Load(Source::Memory("box.sat", text), {}).model;
+  ASSERT_TRUE(model);
+  const auto box = As<BrepModel>(model->roots.at(0)->part->items.at(0).get());
+  ASSERT_TRUE(box && box->solid);
+  EXPECT_NEAR(PropertiesOf(*box->brep).volume.mass, 6, 1e-6);
 }
 
 TEST(AcisWriteTest, ItemsAreScaled) {

@@ -230,6 +230,19 @@ TEST(DwgTest, EntitiesOfOtherPrograms) {
   EXPECT_NEAR(box.max.x, 17, 1e-6);
   EXPECT_NEAR(box.max.y, 20, 1e-6);
 
+  // Where a class can't draw itself, a box with its name isn't all that there is.
+  const auto is_missed = [&](const std::string& letters) {
+    static std::string told;
+    SetReportSink([](Severity, const char*, const char* text) { told += text; });
+    const std::string text =
+        command(36, BytesOf<double>(0, 0, 0, 0, 0, 1, 1, 0, 0, 5, 1, 0) + Wide(letters) + std::string(4, 0));
+    read(BytesOf(static_cast<uint32_t>(text.size() + 8), 1, text));
+    SetReportSink(nullptr);
+    return std::exchange(told, "").find("Left out") != std::string::npos;
+  };
+  EXPECT_FALSE(is_missed("Road (old)"));
+  EXPECT_TRUE(is_missed("AeccDbPipe (AeccNetwork)"));
+
   // DXF files have the same in digits.
   std::string digits;
   for (const char byte : BytesOf(static_cast<uint32_t>(commands.size() + 8), 4, commands))

@@ -210,7 +210,10 @@ TEST(DxfTest, HatchesHaveClosedBoundaries) {
       "0|92|16|93|2|72|2|10|2|20|2|40|1|50|0|51|180|73|0|72|2|10|2|20|2|40|1|50|180|51|360|73|0|97|0|75|1|76|1|98|0|"
       "0|HATCH|10|0|20|0|30|0|2|ANSI31|70|0|91|1|92|3|72|1|73|1|93|2|10|0|20|0|42|1|10|2|20|0|42|1|97|0|75|0|78|1|53|"
       "45|43|"
-      "0|44|0|45|-3|46|3|79|0|"));
+      "0|44|0|45|-3|46|3|79|0|"
+      // A square without a left side. What follows an edge isn't next to it.
+      "0|HATCH|10|0|20|0|30|0|2|SOLID|70|1|91|1|92|33|93|3|72|1|10|0|20|0|11|4|21|0|72|1|10|0|20|4|11|4|21|4|72|1|10|4|"
+      "20|0|11|4|21|4|97|0|"));
   ASSERT_TRUE(model);
   const DrawingBlock& block = BlockOf(*model);
   const auto& square = *As<FilledArea>(block.entities.at(0).get());
@@ -226,6 +229,9 @@ TEST(DxfTest, HatchesHaveClosedBoundaries) {
   const auto& lines = As<HatchingPattern>(Tables().fill_patterns.At(round.pattern))->lines.at(0);
   EXPECT_THAT(lines.direction.x, DoubleNear(kDiagonal, 1e-9));
   EXPECT_THAT(lines.offset, testing::FloatNear(3 * std::numbers::sqrt2_v<float>, 1e-6f));
+
+  const Curve& open = *As<FilledArea>(block.entities.at(2).get())->boundaries.at(0);
+  EXPECT_EQ(Length(open, open.interval()), 16);
 }
 
 TEST(DxfTest, TextsLoseTheirCodes) {

@@ -60,28 +60,31 @@ std::string BodyOfBall(const std::string& more = "") {
          Zeros(17);
 }
 
+// How most blocks begin; before 2011 with the place where that ends.
+std::string Head(bool is_old = false) { return Zeros(6) + (is_old ? BytesOf<uint32_t>(6) : ""); }
+
 // A ball of an inch with a name, a material, and colours of its own. What a pattern was cut with lies there too.
-std::string Ball() {
+std::string Ball(bool is_old = false) {
   const std::string tool = "body $-1 -1 $-1 $1 $-1 $-1 #\n";
   Streams streams = SegmentOf("1", "PmBRepSegment",
                               {{0xF645595C, BodyOfBall(tool)},
-                               {0xCC0F7521, Zeros(6) + BytesOf<uint32_t>(2) + Zeros(5) + BytesOf<uint32_t>(7)}});
+                               {0xCC0F7521, Head(is_old) + BytesOf<uint32_t>(2) + Zeros(5) + BytesOf<uint32_t>(7)}});
   for (auto& stream :
        SegmentOf("3", "PmBrowserSegment",
                  {{0xDD1ADF96, BytesOf<uint32_t>(4) + Wide("Ball") + Zeros(40) + BytesOf<uint32_t>(2) + Zeros(8)}}))
     streams.push_back(std::move(stream));
   // A group of faces that are filled with blue, and one of them with red.
-  const auto face = [](uint32_t styles, uint32_t number) {
-    return Zeros(10) + BytesOf<uint32_t>(styles, 0, 1) + Zeros(77) + BytesOf<uint32_t>(number, 0, 0);
+  const auto face = [&](uint32_t styles, uint32_t number) {
+    return Head(is_old) + Zeros(4) + BytesOf<uint32_t>(styles, 0, 1) + Zeros(77) + BytesOf<uint32_t>(number, 0, 0);
   };
   for (auto& stream : SegmentOf("2", "PmGraphicsSegment",
-                                {{0xA79EACCF, Zeros(10) + BytesOf<uint32_t>(3)},
+                                {{0xA79EACCF, Head(is_old) + Zeros(4) + BytesOf<uint32_t>(3)},
                                  {0x5194E9A3, face(4, 25)},
                                  {0x48EB8607, List(5, 6)},
                                  {0x48EB8607, List(7)},
                                  {0xB32BF6A6, "filled"},
-                                 {0x48EB8608, Zeros(36) + BytesOf<float>(0, 0, 1, 1)},
-                                 {0xAF48560F, Zeros(36) + BytesOf<float>(1, 0, 0, 1)},
+                                 {0x48EB8608, Zeros(is_old ? 52 : 36) + BytesOf<float>(0, 0, 1, 1)},
+                                 {0xAF48560F, Zeros(is_old ? 52 : 36) + BytesOf<float>(1, 0, 0, 1)},
                                  {0x5194E9A3, face(0, 26)}}))
     streams.push_back(std::move(stream));
   streams.push_back({"\5Unit", PropertyOf("_Private Model Information", 8, BytesOf<uint32_t>(3, 11272))});
@@ -92,19 +95,21 @@ std::string Ball() {
 }
 
 TEST(InventorTest, APartHasItsBodyWithNameAndColors) {
-  const Ref<ModelFile> model = Load(Source::Memory("ball.ipt", Ball()), {}).model;
-  ASSERT_TRUE(model);
-  EXPECT_EQ(model->unit, 25.4);
-  EXPECT_EQ(model->roots.at(0)->part->items.size(), 1u);
-  RepresentationItem& item = FirstItem(*model->roots.at(0));
-  EXPECT_EQ(item.name(), "Ball");
-  const Graphics* const graphics = model->roots.at(0)->part->graphics();
-  ASSERT_TRUE(graphics);
-  EXPECT_EQ(Tables().physical_materials.At(graphics->physical_material)->values.density, 7500);
-  EXPECT_EQ(ColorOf(item), (Color{0, 0, 1}));
-  const BrepData& body = *As<BrepModel>(&item)->brep;
-  EXPECT_NEAR(PropertiesOf(body).volume.mass, 4 * std::numbers::pi / 3, 1e-9);
-  EXPECT_EQ(ColorOf(*Tables().StyleAt(body.FaceGraphics(0)->style)), (Color{1, 0, 0}));
+  for (const bool is_old : {false, true}) {
+    const Ref<ModelFile> model = Load(Source::Memory("ball.ipt", Ball(is_old)), {}).model;
+    ASSERT_TRUE(model);
+    EXPECT_EQ(model->unit, 25.4);
+    EXPECT_EQ(model->roots.at(0)->part->items.size(), 1u);
+    RepresentationItem& item = FirstItem(*model->roots.at(0));
+    EXPECT_EQ(item.name(), "Ball");
+    const Graphics* const graphics = model->roots.at(0)->part->graphics();
+    ASSERT_TRUE(graphics);
+    EXPECT_EQ(Tables().physical_materials.At(graphics->physical_material)->values.density, 7500);
+    EXPECT_EQ(ColorOf(item), (Color{0, 0, 1}));
+    const BrepData& body = *As<BrepModel>(&item)->brep;
+    EXPECT_NEAR(PropertiesOf(body).volume.mass, 4 * std::numbers::pi / 3, 1e-9);
+    EXPECT_EQ(ColorOf(*Tables().StyleAt(body.FaceGraphics(0)->style)), (Color{1, 0, 0}));
+  }
 }
 
 TEST(InventorTest, BodiesMayBeHidden) {
@@ -124,6 +129,30 @@ TEST(InventorTest, BodiesMayBeHidden) {
     const Graphics* const graphics = FirstItem(*model->roots.at(0)).graphics();
     EXPECT_EQ(!graphics || graphics->behaviour & GraphicsBehaviourShow, is_shown);
   }
+}
+
+// In a group with its edges, which use the same points.
+TEST(InventorTest, PartsMayBeMeshes) {
+  const auto list = [](const std::string& entries, size_t count) {
+    return Zeros(6) + std::string("\2\0\0\x30", 4) + BytesOf<uint32_t>(count, 0, 0) + entries;
+  };
+  Streams streams = SegmentOf("1", "PmBRepSegment", {{0xCC0F7521, Zeros(20)}});
+  for (auto& stream : SegmentOf("2", "PmGraphicsSegment",
+                                {{0xA79EACCF, Zeros(10) + BytesOf<uint32_t>(7) + Zeros(28) + BytesOf<uint32_t>(2, 3)},
+                                 {0xE1EB685C, Zeros(26) + BytesOf<uint32_t>(4, 5, 6)},
+                                 {0xE1EB685C, Zeros(26) + BytesOf<uint32_t>(4, 5, 0)},
+                                 {0xDEF9AD02, list(BytesOf<float>(0, 0, 0, 3, 0, 0, 0, 4, 0), 3)},
+                                 {0xDEF9AD03, list(BytesOf<uint32_t>(0, 1, 2), 3)},
+                                 {0x651117CE, list(BytesOf<float>(0, 0, 1), 1)},
+                                 {0x48EB8607, List(8)},
+                                 {0x48EB8608, Zeros(36) + BytesOf<float>(0, 0, 1, 1)}}))
+    streams.push_back(std::move(stream));
+  const Ref<ModelFile> model = Load(Source::Memory("mesh.ipt", CompoundFile(streams)), {}).model;
+  ASSERT_TRUE(model);
+  ASSERT_EQ(model->roots.at(0)->part->items.size(), 1u);
+  RepresentationItem& item = FirstItem(*model->roots.at(0));
+  EXPECT_EQ(BoxOf(item).max, (Vec3{30, 40, 0})) << "in millimetres";
+  EXPECT_EQ(ColorOf(item), (Color{0, 0, 1}));
 }
 
 TEST(InventorTest, PartsOf2026ArePackedInAnotherWay) {
@@ -191,9 +220,10 @@ std::string AssemblyOf(const std::string& file, const std::vector<Use>& uses, co
   for (const auto& [number, name, is_up] : uses) {
     document +=
         BytesOf<uint32_t>(0, 9, number, number, shown.size() + 1) + Text(name) + Zeros(7) + properties + properties;
-    shown.push_back({is_up ? 0xB9D0D007 : 0xCA7163A2,
-                     Zeros(15) + BytesOf<uint32_t>((is_up ? 0x73DE : 0x7BDE) << 16 | 0x8421) +
-                         (is_up ? BytesOf<double>(3) : "") + '\0' + '\7' + BytesOf<uint32_t>(number)});
+    shown.push_back({is_up ? 0xB9D0D007 : 0xCA7163A2, Head(is_up) + Zeros(9) + (is_up ? BytesOf<uint32_t>(19) : "") +
+                                                          BytesOf<uint32_t>((is_up ? 0x73DE : 0x7BDE) << 16 | 0x8421) +
+                                                          (is_up ? BytesOf<double>(3) : "") + '\0' + '\7' +
+                                                          BytesOf<uint32_t>(number)});
   }
   view.insert(view.begin(),
               {{0x328FC2EA, Zeros(6) + List(2) + Text("Main")}, {0x9DC2A241, Zeros(6) + Text("Main") + changes}});
@@ -290,6 +320,23 @@ TEST(InventorTest, AssembliesChangeWhatIsFurtherDown) {
 }
 
 using InventorFilesTest = MadeFilesTest;
+
+// One of two uses of the same assembly is flexible, and has a pin 3 cm higher.
+TEST_F(InventorFilesTest, FlexibleAssembliesHaveTheirPartsElsewhere) {
+  const auto placed = [](uint32_t component, uint32_t place) {
+    return Block{0x232792BC, Zeros(6) + BytesOf<uint32_t>(component, 0, place)};
+  };
+  Write("Pin.ipt", Ball());
+  Write("pins.iam", AssemblyOf("Pin.ipt", {{4, "Pin"}, {5, "Other pin"}}, List(), {},
+                               SegmentOf("6", "AmRxSegment", {placed(4, 11), placed(5, 13)})));
+  const std::string all = Write(
+      "all.iam", AssemblyOf("pins.iam", {{1, "Flexible"}, {2, "Stiff"}}, List(), {},
+                            SegmentOf("6", "AmRxSegment",
+                                      {placed(1, 9),
+                                       {0xF17A4562, Zeros(6) + List(1) + List(3)},
+                                       {0x2238DCC5, Zeros(6) + BytesOf<uint32_t>(13, 6, 0x73DE8421) + BytesOf(3.)}})));
+  EXPECT_THAT(Seen(Read(all)), testing::ElementsAre("0 0 0 r25", "0 0 30 r25", "0 0 0 r25", "0 0 0 r25"));
+}
 
 // What was cut has the unit of the assembly at the top.
 TEST_F(InventorFilesTest, CutPartsAreAsLargeInOtherUnits) {

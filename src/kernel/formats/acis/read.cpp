@@ -40,6 +40,9 @@ void AddBodies(const acis::File& file, const AcisData& data, double unit, PartDe
   if (is_alone)
     if (const TopoDS_Shape edges = reader.ReadLooseEdges(); !edges.IsNull()) AddItems(edges, reader.notes(), main_part);
   reader.losses().ReportAs("Faces, curves and bodies");
+  if (reader.filled_count())
+    Report(Severity::Warning, "Faces that are filled between their borders, since their surfaces can't be read: " +
+                                  std::to_string(reader.filled_count()));
 }
 
 }  // namespace

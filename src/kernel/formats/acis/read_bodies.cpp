@@ -13,6 +13,7 @@
 #include <unordered_set>
 
 #include "kernel/bodies/complete_body.h"
+#include "kernel/bodies/mesh_between.h"
 #include "kernel/formats/acis/read_notes.h"
 #include "kernel/topology/placed_shape.h"
 
@@ -112,9 +113,17 @@ BodyReader::KnownFace BodyReader::Face(int record) {
   const bool is_sheet = values.Ahead() && values.Is("double") && !values.Is("in");  // 1.3 knows solids only
   std::vector<RawLoop> loops;
   for (const int loop : ListFrom(first, "loop")) loops.push_back(Loop(loop));
-  const SurfaceInFile surface = SurfaceOf(on, loops);
-  const bool is_same = is_reversed != surface.follows_normal;
-  return {record, face_maker_.Make(surface.surface, std::move(loops), is_same), is_sheet};
+  bool is_same = false;
+  Handle(Geom_Surface) surface;
+  try {
+    const SurfaceInFile made = SurfaceOf(on, loops);
+    surface = made.surface, is_same = is_reversed != made.follows_normal;
+  } catch (const Unreadable&) {
+    surface = SurfaceBetweenLoops(loops, is_same);
+    if (surface.IsNull()) throw;
+    ++filled_count_;
+  }
+  return {record, face_maker_.Make(surface, std::move(loops), is_same), is_sheet};
 }
 
 // --- bodies

@@ -27,6 +27,7 @@ class BodyReader {
   TopoDS_Shape ReadLooseEdges();
   const ShapeNotes& notes() const { return notes_; }  // of what was read last
   const Losses& losses() const { return losses_; }
+  int filled_count() const { return filled_count_; }  // faces that have a surface between their borders, not their own
 
  private:
   struct KnownEdge {
@@ -69,6 +70,7 @@ class BodyReader {
   std::unordered_map<const TopoDS_TShape*, int> curves_;  // records of edges
   FaceMaker face_maker_;
   Losses losses_;
+  int filled_count_ = 0;
 };
 
 }  // namespace kvn::kernel::acis

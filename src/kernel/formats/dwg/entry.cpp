@@ -130,6 +130,8 @@ Entry::Entry(const Directory& directory, size_t place) : release_(directory.sect
   }
   const size_t end = release_ >= R2010 ? 8 * size - reference_bits : release_ >= R2000 ? data.Raw<uint32_t>() : 0;
   handle = data.Reference();
+  constexpr int kErased = 55;  // drawings that were repaired keep its number
+  if (kind == kErased) return;
   ReadExtensions();
   if (directory.IsEntity(kind)) {
     if (data.Flag()) {

@@ -177,14 +177,22 @@ class Picture {
 
   void WriteText(Bytes& command, bool is_long, bool is_wide) {
     const Vec3 place = VectorOf(command), normal = VectorOf(command), way = VectorOf(command);
+    double height = is_long ? 0 : command.Get<double>();
+    if (!is_long) command.Pass(16);  // how wide and how steep
     const std::string text = TextOf(command, is_wide);
-    if (is_long) command.Pass(8);  // how long it is, and whether it has escapes
-    const double height = command.Get<double>();
+    if (is_long) command.Pass(8), height = command.Get<double>();  // behind its length, and whether it has escapes
+    if (IsOfClass(text)) is_whole_ = false;
     constexpr int kLowerLeft = 7;
     Begin("MTEXT");
     output_.PutPoint(10, At(place)), output_.PutPoint(11, Turned(way)), output_.PutPoint(210, Turned(normal));
     output_.Put(40, Length(Turned(Normalized(way) * height))), output_.Put(71, kLowerLeft);
     output_.PutText(1, text);
+  }
+
+  // Some programs leave a mere box with the names of the class and of its module: "AeccDbPipe (AeccNetwork)".
+  static bool IsOfClass(std::string_view text) {
+    const size_t end = text.find(" (");
+    return text.find("Db") < end && end != text.npos && text.ends_with(')');
   }
 
   // Up to a zero, and filled up to four bytes.

@@ -234,8 +234,9 @@ class HatchReader {
   bool IsNext(int code) const { return !groups_.empty() && groups_.front().code == code; }
 
   Ref<Curve> ReadBoundary() {
-    constexpr int kPolyline = 2;
-    if (Integer(92) & kPolyline) {
+    constexpr int kPolyline = 2, kOpen = 32, kMany = 1000;
+    const int flags = Integer(92);
+    if (flags & kPolyline) {
       Number(72), Number(73);  // every boundary is closed
       std::vector<Vertex> vertices;
       for (int count = Integer(93); count > 0 && !groups_.empty(); --count) {
@@ -246,7 +247,30 @@ class HatchReader {
     }
     std::vector<Ref<Curve>> edges;
     for (int count = Integer(93); count > 0 && !groups_.empty(); --count) edges.push_back(ReadEdge());
-    return MakeComposite(std::move(edges), true);
+    return flags & kOpen && std::ssize(edges) < kMany ? Joined(edges) : MakeComposite(std::move(edges), true);
+  }
+
+  // The edges of a border with gaps come in any order and direction. What is next to an end of the line goes on there.
+  static Ref<Curve> Joined(const std::vector<Ref<Curve>>& edges) {
+    std::vector<std::vector<Vec3>> left;
+    for (const Ref<Curve>& edge : edges)
+      if (edge) left.push_back(SamplesOf(*edge));
+    if (left.empty()) return nullptr;
+    std::vector<Vec3> line = std::move(left.front());
+    left.erase(left.begin());
+    const auto gap = [&](Vec3 end, const std::vector<Vec3>& piece) {
+      return std::min(Distance(end, piece.front()), Distance(end, piece.back()));
+    };
+    while (!left.empty()) {
+      const auto next = std::ranges::min_element(left, {}, [&](const std::vector<Vec3>& piece) {
+        return std::min(gap(line.front(), piece), gap(line.back(), piece));
+      });
+      if (gap(line.front(), *next) < gap(line.back(), *next)) std::ranges::reverse(line);
+      if (Distance(line.back(), next->back()) < Distance(line.back(), next->front())) std::ranges::reverse(*next);
+      line.insert(line.end(), next->begin(), next->end());
+      left.erase(next);
+    }
+    return MakePolyline(std::move(line), true);
   }
 
   Ref<Curve> ReadEdge() {

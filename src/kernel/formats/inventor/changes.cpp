@@ -11,6 +11,11 @@ uint32_t NumberOf(const ProductOccurrence& component) {
   return specific ? specific->node : 0;
 }
 
+uint32_t PlaceOf(const ProductOccurrence& component) {
+  const auto* const specific = component.information()->Specific<InventorInformation>();
+  return specific ? specific->place : 0;
+}
+
 void Remove(const ProductOccurrence& component) {
   std::vector<ProductOccurrence*> others;
   for (const auto& child : component.father()->children())
@@ -28,6 +33,17 @@ void ChangeWithin(ProductOccurrence& assembly, const Changes& changes, bool keep
     if (!component) continue;
     ImposeLook(*component, look);
     if (look.hidden && !keeps_hidden && component->father()) Remove(*component);
+  }
+}
+
+void MoveWithin(ProductOccurrence& assembly, const Moves& moves) {
+  ComponentsWithin components(assembly, PlaceOf);
+  for (const auto& [path, place] : moves) {
+    ProductOccurrence* const component = components.Find(path);
+    if (!component) continue;
+    Matrix4x4 scaled = place;
+    for (const int i : {12, 13, 14}) scaled.m[i] *= kStoredUnit / component->information()->unit;
+    component->location.Reset(MakeTransformation(scaled).Release());
   }
 }
 

@@ -32,23 +32,56 @@ Matrix4x4 MatrixAt(std::string_view bytes, size_t& at) {
 // By the numbers of the components; those that aren't loaded have none.
 std::map<uint32_t, Matrix4x4> PlacesIn(const Segment& shown) {
   constexpr uint32_t kShown = 0xCA7163A2, kShownToo = 0xB9D0D007;  // what tells them apart isn't known
-  constexpr size_t kMatrix = 15;
+  constexpr size_t kMatrix = 15, kPlaces = 8;
   std::map<uint32_t, Matrix4x4> places;
   for (const Block& block : shown.blocks()) {
     if (block.kind != kShown && block.kind != kShownToo) continue;
-    size_t at = kMatrix;
+    size_t at = kMatrix + (block.HasPlaces() ? kPlaces : 0);
     const Matrix4x4 place = MatrixAt(block.data, at);
     places.emplace(Whole(block.data, at + 2), place);
   }
   return places;
 }
 
+// By the numbers of the components.
+std::unordered_map<uint32_t, uint32_t> NumbersOfPlaces(const Segment& relations) {
+  constexpr uint32_t kPlaced = 0x232792BC;
+  constexpr size_t kSize = 12;  // of both numbers at the end, with another between them
+  std::unordered_map<uint32_t, uint32_t> numbers;
+  for (const Block& block : relations.blocks())
+    if (block.kind == kPlaced && block.data.size() > kSize)
+      numbers[Whole(block.data, block.data.size() - kSize)] = Whole(block.data, block.data.size() - 4);
+  return numbers;
+}
+
+Moves MovesIn(const Segment& relations, std::unordered_map<uint32_t, uint32_t>& places) {
+  constexpr uint32_t kChanged = 0xF17A4562, kMoved = 0x2238DCC5;
+  constexpr size_t kComponent = 6, kListHead = 16, kPlace = 6, kMatrix = 14;
+  Moves moves;
+  for (const Block& block : relations.blocks()) {
+    if (block.kind != kChanged) continue;
+    Fields fields(block.data, kComponent);
+    const std::vector<uint32_t> component = fields.List();
+    if (component.size() != 1 || !places.contains(component[0])) continue;
+    for (size_t at = fields.position() + kListHead; at < block.data.size(); at += 4) {
+      const Block* const moved = relations.At(block, at);
+      if (!moved || moved->kind != kMoved) continue;
+      size_t matrix = kMatrix;
+      const Matrix4x4 place = MatrixAt(moved->data, matrix);
+      if (std::abs(place.Determinant() - 1) < 1e-6)
+        moves.emplace(std::vector{places[component[0]], Whole(moved->data, kPlace)}, place);
+    }
+  }
+  return moves;
+}
+
 }  // namespace
 
-std::shared_ptr<const ModellerInformation> InformationOf(FileKind kind, uint32_t number) {
+std::shared_ptr<const ModellerInformation> InformationOf(FileKind kind, uint32_t number, uint32_t place) {
   InventorInformation information;
   information.file_type = static_cast<uint32_t>(kind);
   information.node = number;
+  information.place = place;
   return std::make_shared<ModellerInformation>(std::move(information));
 }
 
@@ -75,6 +108,11 @@ std::optional<Assembly> ReadAssembly(const CompoundFile& file, Allowance& allowa
                                  styles = FindSegment(file, "AmAppSegment", allowance);
   if (views && styles) assembly.changes = ReadChanges(*views, *styles);
   const std::map<uint32_t, Matrix4x4> places = PlacesIn(*shown);
+  std::unordered_map<uint32_t, uint32_t> numbers_of_places;
+  if (const std::unique_ptr<Segment> relations = FindSegment(file, "AmRxSegment", allowance)) {
+    numbers_of_places = NumbersOfPlaces(*relations);
+    assembly.moves = MovesIn(*relations, numbers_of_places);
+  }
   ProductStructure& components = assembly.components;
   components.unit = kStoredUnit;
   const References references = ReadReferences(file.Read("UFRxDoc").value_or(""), allowance);
@@ -84,8 +122,8 @@ std::optional<Assembly> ReadAssembly(const CompoundFile& file, Allowance& allowa
     ProductStructure::Use& use = components.roots.emplace_back();
     use.product = components.ProductIn(component.file);
     use.name = component.name;
-    use.specific =
-        InformationOf(Lower(component.file).ends_with(".iam") ? FileKind::Assembly : FileKind::Part, component.number);
+    use.specific = InformationOf(Lower(component.file).ends_with(".iam") ? FileKind::Assembly : FileKind::Part,
+                                 component.number, numbers_of_places[component.number]);
     if (const auto change = assembly.changes.find({component.number}); change != assembly.changes.end())
       use.look = change->second;
     const auto place = places.find(component.number);

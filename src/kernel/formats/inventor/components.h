@@ -14,9 +14,13 @@ namespace kvn::kernel::inventor {
 
 constexpr double kStoredUnit = 10;  // centimetres, whatever the designer sees
 
+// Where flexible subassemblies have their components in this assembly, by the numbers of the places of both.
+using Moves = std::map<std::vector<uint32_t>, Matrix4x4>;
+
 struct Assembly {
   ProductStructure components;
   Changes changes;
+  Moves moves;
 };
 
 // Nothing for a part. Throws ReadFailure where the components can't be told.
@@ -26,8 +30,8 @@ std::optional<Assembly> ReadAssembly(const CompoundFile& file, Allowance& allowa
 // own, by the objects of the design.
 std::unordered_map<uint32_t, std::vector<uint32_t>> OwnersOfBodies(const CompoundFile& file, Allowance& allowance);
 
-// What only Inventor knows of an occurrence: its kind, and its number within the assembly.
+// What only Inventor knows of an occurrence: its kind, its number within the assembly, and that of its place.
 enum class FileKind : uint32_t { Assembly = 1, Part = 2 };
-std::shared_ptr<const ModellerInformation> InformationOf(FileKind kind, uint32_t number = 0);
+std::shared_ptr<const ModellerInformation> InformationOf(FileKind kind, uint32_t number = 0, uint32_t place = 0);
 
 }  // namespace kvn::kernel::inventor

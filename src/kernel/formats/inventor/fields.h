@@ -35,12 +35,12 @@ class Fields {
   }
   void Pass(size_t size) { at_ += size; }
   // Behind the mark of a list; it has two more numbers unless it is empty.
-  std::vector<uint32_t> List() {
+  std::vector<uint32_t> List(size_t numbers_of_each = 1) {
     Pass(4);
     const uint32_t count = Number();
     if (count > 0) Pass(8);
     std::vector<uint32_t> numbers;
-    while (numbers.size() < count && at_ < bytes_.size()) numbers.push_back(Number());
+    while (numbers.size() < numbers_of_each * count && at_ < bytes_.size()) numbers.push_back(Number());
     return numbers;
   }
   size_t position() const { return at_; }

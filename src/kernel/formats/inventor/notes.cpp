@@ -2,9 +2,13 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 
 #include "kernel/formats/inventor/fields.h"
+#include "kernel/formats/scene/scene.h"
 #include "kernel/formats/shared/little_endian.h"
+#include "kernel/model/items.h"
+#include "kernel/model/part_definition.h"
 
 namespace kvn::kernel::inventor {
 
@@ -33,7 +37,7 @@ class LookReader {
     size_t count = 0;
     for (const Block& block : segment_.blocks()) {
       if (block.kind != kFace || block.data.size() < kSize) continue;
-      const Block* const group = segment_.At(block, kGroup);
+      const Block* const group = segment_.At(block, kGroup + (block.HasPlaces() ? 4 : 0));
       if (!group || !StyleOf(*group, Filled)) continue;  // edges have groups too
       std::optional<Look> look = LookOf(*group);
       if (look && !data.look.color) data.look = *look;
@@ -50,22 +54,46 @@ class LookReader {
     faces.clear();
   }
 
+  // A group has triangles, and may have their edges, which have no normals.
+  void AddMeshes(double unit, Quota& corners_left, PartDefinition& part) const {
+    constexpr uint32_t kGroup = 0xA79EACCF, kMesh = 0xE1EB685C;
+    constexpr size_t kMembers = 42, kPoints = 26, kCorners = 30, kNormals = 34, kList = 6;
+    for (const Block& group : segment_.blocks())
+      for (size_t at = kMembers; group.kind == kGroup && at < group.data.size(); at += 4) {
+        const Block* const shape = segment_.At(group, at);
+        if (!shape || shape->kind != kMesh || !segment_.At(*shape, kNormals)) continue;
+        const Block *const points = segment_.At(*shape, kPoints), *const corners = segment_.At(*shape, kCorners);
+        if (!points || !corners) continue;
+        corners_left.Take((points->data.size() + corners->data.size()) / sizeof(uint32_t));
+        SceneBody body;
+        SceneMesh& mesh = body.meshes.emplace_back();
+        for (const uint32_t bits : Fields(points->data, kList).List(3))
+          mesh.points.push_back(unit * std::bit_cast<float>(bits));
+        mesh.indexes = Fields(corners->data, kList).List();
+        for (const Ref<RepresentationItem>& item : ItemsOf(body, {})) {
+          ApplyLook(*item, LookOf(group).value_or(Look()));
+          part.items.push_back(item);
+        }
+      }
+  }
+
  private:
   static bool IsSame(const Look& a, const Look& b) { return a.color == b.color && a.alpha == b.alpha; }
 
   enum Style : uint32_t { Filled = 0xB32BF6A6, Plain = 0x48EB8608, Own = 0xAF48560F };
 
   std::optional<Look> LookOf(const Block& block) const {
-    constexpr size_t kColor = 36;  // behind two others
+    constexpr size_t kColor = 36, kColorAmongPlaces = 52;  // behind two others
     for (const Style kind : {Own, Plain})
-      if (const Block* const style = StyleOf(block, kind)) return LookAt(*style, kColor);
+      if (const Block* const style = StyleOf(block, kind))
+        return LookAt(*style, block.HasPlaces() ? kColorAmongPlaces : kColor);
     return {};
   }
 
   const Block* StyleOf(const Block& block, Style kind) const {
     constexpr uint32_t kStyles = 0x48EB8607;
     constexpr size_t kStylesAt = 10;
-    const Block* const styles = segment_.At(block, kStylesAt);
+    const Block* const styles = segment_.At(block, kStylesAt + (block.HasPlaces() ? 4 : 0));
     if (!styles || styles->kind != kStyles) return nullptr;
     const size_t count = std::min<size_t>(LittleEndian<uint32_t>(styles->data, 4), styles->data.size() / 4);
     for (size_t i = 1; i <= count; ++i)
@@ -94,13 +122,19 @@ bool IsHidden(const Segment& shown, const Block& body) {
 
 void AddLooks(const Segment& shown, AcisData& data) { LookReader(shown).AddTo(data); }
 
+void AddMeshes(const Segment& shown, double unit, Quota& corners, PartDefinition& part) {
+  LookReader(shown).AddMeshes(unit, corners, part);
+}
+
 BodyNumbers NumbersOf(const Segment& bodies) {
   constexpr uint32_t kBody = 0xCC0F7521;
   constexpr size_t kObject = 6, kNumber = 15;
   BodyNumbers numbers;
-  for (const Block& block : bodies.blocks())
+  for (const Block& block : bodies.blocks()) {
+    const size_t more = block.HasPlaces() ? 4 : 0;
     if (block.kind == kBody)
-      numbers.emplace(LittleEndian<uint32_t>(block.data, kObject), LittleEndian<int32_t>(block.data, kNumber));
+      numbers.emplace(Whole(block.data, kObject + more), LittleEndian<int32_t>(block.data, kNumber + more));
+  }
   return numbers;
 }
 

@@ -80,7 +80,8 @@ class Reader {
     ShowChanged(assembly->components);
     FillOccurrence(std::move(assembly->components), source_, options_, model_, *root);
     model_.when_complete = [&model = model_, changes = std::move(assembly->changes), cut = std::move(changed_parts_),
-                            keeps_hidden = options_.read_hidden] {
+                            moves = std::move(assembly->moves), keeps_hidden = options_.read_hidden] {
+      MoveWithin(*model.roots.front(), moves);
       ShowCutWithin(*model.roots.front(), cut, model.unit);
       ChangeWithin(*model.roots.front(), changes, keeps_hidden);
     };
@@ -138,6 +139,7 @@ class Reader {
     if (const std::unique_ptr<Segment> shown =
             FindSegment(file_, is_assembly ? "AmGraphicsSegment" : "PmGraphicsSegment", allowance_)) {
       AddLooks(*shown, data);
+      AddMeshes(*shown, kStoredUnit / model_.unit, source_.budget().corners, part);
       AddHidden(numbers, *shown, data);
     }
     if (const std::unique_ptr<Segment> browser = FindSegment(file_, "PmBrowserSegment", allowance_)) {

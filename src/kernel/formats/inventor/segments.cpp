@@ -57,6 +57,11 @@ uint32_t Joined(uint32_t high, uint32_t low) { return high << 16 | low; }
 
 uint32_t Block::Number() const { return Joined(Whole(data, 0), LittleEndian<uint16_t>(data, 4)); }
 
+bool Block::HasPlaces() const {
+  constexpr uint32_t kHead = 6;
+  return Whole(data, kHead) == kHead;
+}
+
 // A block begins with the number of its kind and ends with its size. Newer files have something behind it that is
 // seldom more than a zero.
 Segment::Segment(const std::string& description, std::string content) : content_(std::move(content)) {

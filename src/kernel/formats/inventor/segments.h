@@ -17,6 +17,8 @@ struct Block {
   std::string_view data;
 
   uint32_t Number() const;  // by which other segments know it
+  // Before 2011, each class that a block consists of ended with the place of its end.
+  bool HasPlaces() const;
 };
 
 class Segment {
