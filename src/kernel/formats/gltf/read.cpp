@@ -194,7 +194,7 @@ class Reader {
       std::vector<float> points = floats("POSITION", 3);
       if (points.empty()) continue;
       budget_.corners.Take(points.size() / 3);
-      if (is_deformed) deformations_.Apply(node, piece, points);
+      if (is_deformed) deformations_.Apply(node, piece, floats, points);
       mesh.points.assign(points.begin(), points.end());
       mesh.material = piece["material"].Index();
       if (!is_deformed) mesh.normals = floats("NORMAL", 3), mesh.is_flat = mesh.normals.empty();
