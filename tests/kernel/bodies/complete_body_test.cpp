@@ -21,9 +21,26 @@
 #include "base/report.h"
 #include "kernel/bodies/body_maker.h"
 #include "kernel/bodies/healing.h"
+#include "kernel/bodies/loop_maker.h"
 
 namespace kvn::kernel {
 namespace {
+
+// Splines joined by others: the knot there has one pole too many, and the next piece begins where the last one ended.
+TEST(SplineTest, PolesMayBeThereTwice) {
+  const Knots joined{{0, 1, 3}, {2, 2, 2}}, plain{{0, 1}, {2, 2}};
+  const std::vector<gp_Pnt> bent{{0, 0, 0}, {0, 2, 0}, {0, 2, 1e-5}, {0, 2, 4},
+                                 {9, 0, 0}, {9, 2, 0}, {9, 2, 0},    {9, 2, 4}};
+  const Handle(Geom_Surface) surface = MakeSurface({1, 1}, bent, {}, 2, plain, joined);
+  EXPECT_LT(surface->Value(0.5, 0.5).Distance({4.5, 1, 0}), 1e-4);
+  EXPECT_LT(surface->Value(0.5, 2).Distance({4.5, 2, 2}), 1e-4);
+  EXPECT_THROW(MakeCurve(1, {{0, 0, 0}, {0, 2, 0}, {0, 3, 0}, {0, 3, 4}}, {}, joined), Unreadable);
+}
+
+TEST(LoopTest, CornersAreBetweenEdges) {
+  const Handle(Geom_Curve) square = MakePolyline({{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}, {0, 0, 0}});
+  EXPECT_EQ(LoopOf({square}).edges.size(), 4u);
+}
 
 // Beyond its end a curve has no perpendicular to the point, but perhaps far away.
 TEST(FootTest, MayBeAnEndOfTheCurve) {

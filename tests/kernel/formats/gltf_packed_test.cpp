@@ -11,26 +11,35 @@ namespace {
 
 std::string Uri(std::string_view bytes) { return "data:application/octet-stream;base64," + ToBase64(bytes); }
 
-TEST(GltfPackedTest, MeshesAreUnpacked) {
+// A triangle that follows a joint 5 above it.
+TEST(GltfPackedTest, MeshesAreUnpackedWithTheirJoints) {
   draco::TriangleSoupMeshBuilder builder;
   builder.Start(1);
   const int positions = builder.AddAttribute(draco::GeometryAttribute::POSITION, 3, draco::DT_FLOAT32);
   const float a[] = {0, 0, 0}, b[] = {4, 0, 0}, c[] = {0, 2, 0};
   builder.SetAttributeValuesForFace(positions, draco::FaceIndex(0), a, b, c);
+  const int joints = builder.AddAttribute(draco::GeometryAttribute::GENERIC, 4, draco::DT_UINT8);
+  const int weights = builder.AddAttribute(draco::GeometryAttribute::GENERIC, 4, draco::DT_FLOAT32);
+  const uint8_t joint[] = {1, 0, 0, 0};
+  const float weight[] = {1, 0, 0, 0};
+  builder.SetAttributeValuesForFace(joints, draco::FaceIndex(0), joint, joint, joint);
+  builder.SetAttributeValuesForFace(weights, draco::FaceIndex(0), weight, weight, weight);
   const std::unique_ptr<draco::Mesh> mesh = builder.Finalize();
   draco::EncoderBuffer buffer;
   ASSERT_TRUE(draco::Encoder().EncodeMeshToBuffer(*mesh, &buffer).ok());
   const std::string size = std::to_string(buffer.size());
   const std::string file = R"({"asset":{"version":"2.0"},"extensionsRequired":["KHR_draco_mesh_compression"],
-"scenes":[{"nodes":[0]}],"nodes":[{"mesh":0}],"accessors":[{"componentType":5126,"count":3,"type":"VEC3"}],
-"meshes":[{"primitives":[{"attributes":{"POSITION":0},
-  "extensions":{"KHR_draco_mesh_compression":{"bufferView":0,"attributes":{"POSITION":0}}}}]}],
+"scenes":[{"nodes":[0,1,2]}],"nodes":[{"mesh":0,"skin":0},{},{"translation":[0,0,5]}],"skins":[{"joints":[1,2]}],
+"accessors":[{"componentType":5126,"count":3,"type":"VEC3"},{"componentType":5121,"count":3,"type":"VEC4"},
+ {"componentType":5126,"count":3,"type":"VEC4"}],
+"meshes":[{"primitives":[{"attributes":{"POSITION":0,"JOINTS_0":1,"WEIGHTS_0":2},"extensions":{
+  "KHR_draco_mesh_compression":{"bufferView":0,"attributes":{"POSITION":0,"JOINTS_0":1,"WEIGHTS_0":2}}}}]}],
 "bufferViews":[{"buffer":0,"byteLength":)" +
                            size + R"(}],"buffers":[{"byteLength":)" + size + R"(,"uri":")" +
                            Uri({buffer.data(), buffer.size()}) + "\"}]}";
   const Ref<ModelFile> model = Load(Source::Memory("a.gltf", file), Everything()).model;
   ASSERT_TRUE(model);
-  EXPECT_LT(Distance(BoxOf(FirstItem(*model->roots.at(0))).max, {4, 2, 0}), 1e-4);
+  EXPECT_LT(Distance(BoxOf(FirstItem(Child(*model->roots.at(0), 0))).max, {4, 2, 5}), 1e-3);
 }
 
 // A triangle whose second point follows a joint that lies 5 above, and whose third is drawn out by half a shape.

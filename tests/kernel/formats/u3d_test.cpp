@@ -189,6 +189,15 @@ Ref<ModelFile> MixedModel() {
   return model;
 }
 
+// As rooms are, whose furniture is shown.
+TEST(U3dTest, HiddenPartsHideNothingBelowThem) {
+  const Ref<ModelFile> original = MixedModel();
+  ProductOccurrence& room = *original->roots.at(0);
+  for (const auto& item : room.part->items) SetShow(*item, false);
+  EXPECT_TRUE(room.AddChild(MixedModel()->roots.at(0).get()));
+  EXPECT_EQ(ItemsOf(*ReadBack(*original)), ItemsOf(*original));
+}
+
 TEST(U3dTest, LinesPointsSetsViewsAndAttributesComeBack) {
   const Ref<ModelFile> original = MixedModel(), model = ReadBack(*original);
   EXPECT_EQ(NodeNamesOf(*model), NodeNamesOf(*original));

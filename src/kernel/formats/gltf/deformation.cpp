@@ -28,7 +28,8 @@ const std::vector<Matrix4x4>& GltfDeformations::JointsOf(uint32_t node) {
 
 bool GltfDeformations::Has(uint32_t node) { return WeightsOf(node) || !JointsOf(node).empty(); }
 
-void GltfDeformations::Apply(uint32_t node, const JsonValue& piece, std::vector<float>& points) {
+void GltfDeformations::Apply(uint32_t node, const JsonValue& piece, const Attributes& attributes,
+                             std::vector<float>& points) {
   const JsonValue& shares = WeightsOf(node);
   size_t shape = 0;
   for (const JsonValue& target : piece["targets"].items()) {
@@ -38,12 +39,11 @@ void GltfDeformations::Apply(uint32_t node, const JsonValue& piece, std::vector<
     for (size_t i = 0; i < std::min(moves.size(), points.size()); ++i)
       points[i] += static_cast<float>(weight * moves[i]);
   }
-  const JsonValue& attributes = piece["attributes"];
   const std::vector<Matrix4x4>& joints = JointsOf(node);
-  if (joints.empty() || !attributes["JOINTS_0"]) return;
+  if (joints.empty() || !piece["attributes"]["JOINTS_0"]) return;
   const Matrix4x4 to_node = places_[node].Inverse();
-  const std::vector<float> numbers = buffers_.Floats(attributes["JOINTS_0"], 4);
-  const std::vector<float> weights = buffers_.Floats(attributes["WEIGHTS_0"], 4);
+  const std::vector<float> numbers = attributes("JOINTS_0", 4);
+  const std::vector<float> weights = attributes("WEIGHTS_0", 4);
   for (size_t vertex = 0; 3 * vertex + 3 <= points.size() && 4 * vertex + 4 <= std::min(numbers.size(), weights.size());
        ++vertex) {
     const Vec3 point{points[3 * vertex], points[3 * vertex + 1], points[3 * vertex + 2]};

@@ -1,6 +1,8 @@
 // Meshes of glTF files that change their shape: as they stand before any animation.
 #pragma once
 
+#include <functional>
+
 #include "kernel/formats/gltf/buffers.h"
 #include "kernel/geometry/vector.h"
 
@@ -14,8 +16,9 @@ class GltfDeformations {
 
   // False for nodes that show their meshes as these are stored.
   bool Has(uint32_t node);
-  // The points are those of a piece of the mesh that the node shows.
-  void Apply(uint32_t node, const JsonValue& piece, std::vector<float>& points);
+  // The points are those of a piece of the mesh that the node shows. Its attributes may be packed.
+  using Attributes = std::function<std::vector<float>(const std::string& name, uint32_t dimension)>;
+  void Apply(uint32_t node, const JsonValue& piece, const Attributes& attributes, std::vector<float>& points);
 
  private:
   // How much each shape counts that is mixed into the mesh.

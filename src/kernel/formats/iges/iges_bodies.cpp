@@ -15,6 +15,7 @@
 #include <set>
 
 #include "base/report.h"
+#include "kernel/tessellation/point_merger.h"
 
 namespace kvn::kernel {
 namespace {
@@ -267,10 +268,13 @@ TopoDS_Vertex IgesBodies::Vertex(int list, int index) {
   const int count = values.Count();
   if (index < 1 || index > count) throw Unreadable{"missing vertex"};
   const gp_Trsf matrix = OwnMatrix(list);
+  PointMerger places(kSamePlace, count);  // some writers give each edge its own vertices, which parts the edges
+  std::vector<TopoDS_Vertex> known;
   for (int i = 1; i <= count; ++i) {  // all at once: lists are long
-    TopoDS_Vertex& other = vertices_[static_cast<int64_t>(list) << 32 | static_cast<uint32_t>(i)];
     const gp_XYZ at = gp_Pnt(Triple(values)).Transformed(matrix).XYZ() * unit_;
-    if (other.IsNull()) other = MakeVertex(at);
+    const uint32_t place = places.Add({at.X(), at.Y(), at.Z()});
+    if (place == known.size()) known.push_back(MakeVertex(at));
+    vertices_[static_cast<int64_t>(list) << 32 | static_cast<uint32_t>(i)] = known[place];
   }
   return vertices_[static_cast<int64_t>(list) << 32 | static_cast<uint32_t>(index)];
 }

@@ -158,7 +158,9 @@ class SceneBuilder {
     const Matrix4x4 place = *child.placement * above;
     if (KindOf(node) == Stands::Nothing) return;
     if (KindOf(node) == Stands::Part && father.body == kNoIndex) {
-      father.body = BodyOfPart(node, father.is_hidden);
+      // A place hides what else stands there, such as the furniture of a room.
+      const bool is_alone = children_[path_.empty() ? std::string_view() : path_.back()->name].size() == 1;
+      father.body = BodyOfPart(node, is_alone, father.is_hidden);
       return;
     }
     if (node.type == kViewNode) AddCamera(node, place);
@@ -221,12 +223,12 @@ class SceneBuilder {
     return known->second;
   }
 
-  uint32_t BodyOfPart(const Node& part, bool& is_hidden) {
+  uint32_t BodyOfPart(const Node& part, bool may_hide_place, bool& is_hidden) {
     std::vector<Piece> pieces;
     Collect(part, 0, pieces);
     // What is hidden as a whole is hidden at its place, and still the same part.
     const auto is_model = [](const Piece& piece) { return piece.child.node->type == kModelNode; };
-    is_hidden = std::any_of(pieces.begin(), pieces.end(), is_model) &&
+    is_hidden = may_hide_place && std::any_of(pieces.begin(), pieces.end(), is_model) &&
                 std::all_of(pieces.begin(), pieces.end(),
                             [&](const Piece& piece) { return !is_model(piece) || piece.child.node->is_hidden; });
     std::string key = NameOf(part) + '\0';
