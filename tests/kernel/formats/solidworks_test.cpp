@@ -190,6 +190,12 @@ std::string DrawnAnnotation(uint32_t view, uint32_t kind, const std::string& dra
                  drawing, 56u, 30u, 1., 0., 0., 1u);
 }
 
+std::string DrawnComponent(const std::string& name, double x, const std::string& configuration, uint32_t suppressed) {
+  return TextOfDrawing(name) + BytesOf('\0', x, 0., 0., 1.) + std::string(82, '\0') + TextOfDrawing(configuration) +
+         std::string(12, '\0') + TextOfDrawing("Ball") + TextOfDrawing("D:\\Ball.SLDPRT") + std::string(24, '\0') +
+         BytesOf(suppressed);
+}
+
 // A camera or an orientation that looks from the end of x, with z up.
 const std::string kFromRight = '\1' + BytesOf<double>(0, 0, 1, 1, 0, 0, 0, 1, 0) + std::string(67, '\0');
 std::string DrawnOrientation(const std::string& name, uint32_t number, const std::string& camera) {
@@ -324,6 +330,23 @@ TEST_F(SolidWorksTest, TextsAreReadableInTheirOwnOrientation) {
 }
 
 // What comes behind the lights belongs to the components.
+// The description says that the third ball is suppressed, or nothing at all.
+TEST_F(SolidWorksTest, ComponentsAreThereAsTheyWereDrawn) {
+  Write("ball.sldprt",
+        SolidWorksFile({{"swXmlContents/Features",
+                         "<a><swConfiguration swID='0' swName='Small'/><swConfiguration swID='2' swName='Large'/></a>"},
+                        {"Contents/Config-0-Partition", SolidWorksBalls({"0.01"})},
+                        {"Contents/Config-2-Partition", SolidWorksBalls({"0.02"})}}));
+  const std::string drawn = TextOfDrawing("Pattern1@") + DrawnComponent("Ball-1@", 0, "Small", 1) +
+                            DrawnComponent("Ball-3@", 0.2, "Large", 0) +
+                            DrawnComponent("two-1@/Ball-2@two", 0.3, "Large", 0);
+  EXPECT_THAT(Seen(Read(Write("two.sldasm", SolidWorksAssembly(drawn)))),
+              testing::ElementsAre("100 0 0 r20", "0 0 0 r20"));
+  EXPECT_THAT(Seen(Read(Write("one.sldasm", SolidWorksFile({{"Contents/DisplayLists", drawn},
+                                                            {"swXmlContents/COMPINSTANCETREE", ""}})))),
+              testing::ElementsAre("200 0 0 r20"));
+}
+
 TEST_F(SolidWorksTest, AssembliesHaveAnnotationsOfTheirOwn) {
   const std::string lists = TextOfDrawing("Overall") + std::string(68, '\0') + TextOfDrawing("templatewidth=1") +
                             TextOfDrawing("IdsToShow=8 ") + TextOfDrawing("From above") + std::string(68, '\0') +
