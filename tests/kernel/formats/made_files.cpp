@@ -135,16 +135,17 @@ std::string Balls(const std::vector<std::string>& radii) {
   return text + "1 0 ";
 }
 
-// The container since 2015, whose streams have turned names.
+// The container since 2015, whose streams have turned names. The first is there to mislead.
 std::string SolidWorksFile(const Streams& streams) {
   std::string file = "\1\2\3\4\0\0\0\4"s;
-  for (auto [name, content] : streams) {
+  const auto add = [&](std::string name, uint32_t sum, size_t size, const std::string& packed) {
     for (char& c : name) c = static_cast<char>(std::rotr(static_cast<uint8_t>(c), 4));
-    const std::string packed = PackDeflated(content);
-    file += BytesOf("\5\6\7\7\x14\0\6\0\x08\0"s, 0u, libdeflate_crc32(0, content.data(), content.size()),
-                    static_cast<uint32_t>(packed.size()), static_cast<uint32_t>(content.size()),
-                    static_cast<uint16_t>(name.size()), uint16_t{}, name, packed);
-  }
+    file += BytesOf("\5\6\7\7\x14\0\6\0\x08\0"s, 0u, sum, static_cast<uint32_t>(packed.size()),
+                    static_cast<uint32_t>(size), static_cast<uint16_t>(name.size()), uint16_t{}, name, packed);
+  };
+  add("Contents/DisplayLists", 6, 3, "bad");
+  for (const auto& [name, content] : streams)
+    add(name, libdeflate_crc32(0, content.data(), content.size()), content.size(), PackDeflated(content));
   return file;
 }
 
