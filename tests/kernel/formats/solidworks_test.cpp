@@ -81,23 +81,13 @@ TEST_F(SolidWorksTest, BodiesAreCalledAsTheirDrawings) {
   EXPECT_EQ(items.at(1)->name(), "Large");
 }
 
-// Whose face has an attribute of three fields, one of them with values.
-std::string BallWith(const std::string& name, const std::string& fields, const std::string& values) {
-  std::string ball = Balls({"0.01"});
-  ball.replace(ball.find(" 5 0 ?"), 6, " 5 8 ?");
-  ball.resize(ball.size() - 4);
-  ball += "81 3 8 20 9 6 0 0 0 0 " + fields + " 80 1 9 0 10 9000 0 0 0 0 0 0 0 0 0 FFFFFFFFFFFFFF1 79 " +
-          std::to_string(name.size()) + " 10 " + name;
-  return SolidWorksStream(ball + values + " 1 0 ");
-}
-
 // The body has none, or that of the part, which was blue until its designer changed it.
 TEST_F(SolidWorksTest, FacesAreColoredAsTheirDrawings) {
   const std::string text = "\xFF\xFE\xFF\1",
                     look = text + Wide("T") + text + Wide("A") + "\2" + BytesOf(0xFF8000u, 1.f, 0u),
                     mesh = BytesOf(4u, 8u, 2u) + DrawnBall(0.01f),
                     numbers = BytesOf<uint32_t>(70, 0, 1, UINT32_MAX, 0, 5);
-  const std::string blue = BallWith("SDL/TYSA_COLOUR", "11 0 0", "83 3 11 0 0 1"),
+  const std::string blue = SolidWorksStream(BallWith("SDL/TYSA_COLOUR", "11 0 0", "83 3 11 0 0 1")),
                     empty = "\xFF\xFE\xFF" + std::string(1, '\0'),
                     whole = "moVisualProperties_c" + BytesOf<uint32_t>(0xFF0000, 0, 0) + empty + empty;
   for (const auto& [body, lists] : {std::pair(SolidWorksBalls({"0.01"}), mesh + look + numbers),
@@ -406,7 +396,7 @@ std::string Value(const std::string& name, double value) {
 }
 
 // A ball whose face is by feature 4.
-std::string BallOfFeature() { return BallWith("FACE_ID_2001", "0 0 11", "82 2 11 81 4"); }
+std::string BallOfFeature() { return SolidWorksStream(BallWith("FACE_ID_2001", "0 0 11", "82 2 11 81 4")); }
 
 TEST_F(SolidWorksTest, Features) {
   const std::string words =

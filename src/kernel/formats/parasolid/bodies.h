@@ -72,9 +72,9 @@ class TransmittedBodies {
   TopoDS_Shape Completed(const TopoDS_Shape& shape);
   std::vector<TopoDS_Shape> CompletedBodies(Parts& parts, const Node& body, bool& is_solid);
   static Handle(Geom_Surface) Between(const std::vector<RawLoop>& loops, bool& is_same);
-  using Makers = std::unordered_map<ShapeNotes::Key, std::vector<uint32_t>>;  // of faces
+  using Marks = std::unordered_map<ShapeNotes::Key, std::vector<uint32_t>>;  // of faces
   std::vector<std::pair<uint32_t, TopoDS_Face>> FacesNow() const;
-  void NoteFaces(ShapeNotes& notes, Makers& makers);
+  void NoteFaces(ShapeNotes& notes, Marks& marks);
   void AddItems(const std::vector<TopoDS_Shape>& bodies, bool is_solid, const Parts& parts, const Node& body,
                 std::vector<TransmittedItem>& items);
 

@@ -112,7 +112,7 @@ void PartBodies::AddForgotten(std::string_view imported) {
 }
 
 void PartBodies::NoteMakers(const TransmittedItem& item) {
-  for (const auto& [position, feature] : item.makers)
+  for (const auto& [position, feature] : item.marks)
     made_faces_.emplace_back(feature, ReferenceTo(static_cast<BrepModel&>(*item.item), position));
 }
 
