@@ -338,21 +338,19 @@ TEST_F(SolidWorksTest, TextsAreReadableInTheirOwnOrientation) {
 }
 
 // What comes behind the lights belongs to the components.
-// The description says that the third ball is suppressed, or nothing at all.
-TEST_F(SolidWorksTest, ComponentsAreThereAsTheyWereDrawn) {
+TEST_F(SolidWorksTest, AssembliesWithoutDescriptionAreAsTheyWereDrawn) {
   Write("ball.sldprt",
         SolidWorksFile({{"swXmlContents/Features",
                          "<a><swConfiguration swID='0' swName='Small'/><swConfiguration swID='2' swName='Large'/></a>"},
                         {"Contents/Config-0-Partition", SolidWorksBalls({"0.01"})},
                         {"Contents/Config-2-Partition", SolidWorksBalls({"0.02"})}}));
-  const std::string drawn = TextOfDrawing("Pattern1@") + DrawnComponent("Ball-1@", 0, "Small", 1) +
-                            DrawnComponent("Ball-3@", 0.2, "Large", 0) +
-                            DrawnComponent("two-1@/Ball-2@two", 0.3, "Large", 0);
-  EXPECT_THAT(Seen(Read(Write("two.sldasm", SolidWorksAssembly(drawn)))),
-              testing::ElementsAre("100 0 0 r20", "0 0 0 r20"));
-  EXPECT_THAT(Seen(Read(Write("one.sldasm", SolidWorksFile({{"Contents/DisplayLists", drawn},
-                                                            {"swXmlContents/COMPINSTANCETREE", ""}})))),
-              testing::ElementsAre("200 0 0 r20"));
+  const std::string drawn = TextOfDrawing("Pattern1@") + DrawnComponent("Ball-1@all", 0, "Small", 1) +
+                            DrawnComponent("Ball-3@all", 0.2, "Large", 0) +
+                            DrawnComponent("two-1@all/Ball-2@two", 0.3, "Large", 0);
+  const LoadedModel assembly = Read(
+      Write("all.sldasm", SolidWorksFile({{"Contents/DisplayLists", drawn}, {"swXmlContents/COMPINSTANCETREE", ""}})));
+  EXPECT_THAT(NamesBelow(*assembly.model->roots.at(0)), testing::ElementsAre("all", " Ball-1", " Ball-3"));
+  EXPECT_THAT(Seen(assembly), testing::ElementsAre("200 0 0 r20"));
 }
 
 TEST_F(SolidWorksTest, AssembliesHaveAnnotationsOfTheirOwn) {

@@ -1,7 +1,6 @@
 #include "kernel/formats/solidworks/drawn_components.h"
 
 #include <optional>
-#include <unordered_map>
 #include <utility>
 
 #include "base/lower_case.h"
@@ -10,15 +9,9 @@
 namespace kvn::kernel::solidworks {
 namespace {
 
-using Product = ProductStructure::Product;
-using Use = ProductStructure::Use;
-
 struct DrawnComponent {
-  std::string name;       // "Wheel-1@Axle": with the assembly that uses it
-  bool is_below = false;  // in an assembly that is a component itself
-  std::string configuration, file;
-  Matrix4x4 place;  // in metres
-  bool is_suppressed = false;
+  ProductStructure::Use use;
+  ProductStructure::Product product;
 };
 
 bool IsFile(const std::string& text) {
@@ -26,79 +19,53 @@ bool IsFile(const std::string& text) {
   return lower.ends_with(".sldprt") || lower.ends_with(".sldasm");
 }
 
-// The name, the place and more, then the configuration, the title and the path of its file.
+// The name ("Wheel-1@Axle"), the place and more, then the configuration, the title and the path of its file. Components
+// further down begin with those above them; their assemblies have files of their own.
 std::optional<DrawnComponent> ComponentAt(std::string_view lists) try {
   Bytes in(lists);
   DrawnComponent component;
-  component.name = ReadText(in);
-  if (component.name.find('@') == std::string::npos) return {};
-  if (const size_t above = component.name.rfind('/'); above != std::string::npos)
-    component.is_below = true, component.name.erase(0, above + 1);
+  std::string& name = component.use.name = ReadText(in);
+  if (name.find('@') == std::string::npos || name.find('/') != std::string::npos) return {};
+  name.erase(name.rfind('@'));
+  Matrix4x4& place = component.use.place;
   if (in.Get<uint8_t>() != 0)
-    for (const int i : {0, 1, 2, 4, 5, 6, 8, 9, 10}) component.place.m[i] = in.Get<double>();
-  for (const int i : {12, 13, 14}) component.place.m[i] = in.Get<double>();
+    for (const int i : {0, 1, 2, 4, 5, 6, 8, 9, 10}) place.m[i] = in.Get<double>();
+  for (const int i : {12, 13, 14}) place.m[i] = in.Get<double>();
   if (in.Get<double>() != 1) return {};  // the scale: this is something else
   constexpr size_t kFarthest = 400, kBeforeState = 24;
-  for (std::string title; component.file.empty();) {
+  std::string configuration, title, text;
+  while (!IsFile(text)) {
+    if (text.find('@') != std::string::npos) return {};  // the next one: patterns have no file
+    configuration = std::exchange(title, std::move(text));
     in.Pass(in.rest().substr(0, kFarthest).find(kTextMark));
-    std::string text = ReadText(in);
-    if (IsFile(text)) component.file = std::move(text);
-    else if (text.find('@') != std::string::npos) return {};  // the next one: patterns have no file
-    else component.configuration = std::exchange(title, std::move(text));
+    text = ReadText(in);
   }
+  component.product.name = std::move(title);
+  component.product.files = {std::move(text)};
+  component.product.specific = InformationOf(0, std::move(configuration));
   in.Pass(kBeforeState);
-  component.is_suppressed = in.Get<uint32_t>() == 1;
+  component.use.is_suppressed = in.Get<uint32_t>() == 1;
   return component;
 } catch (const Unreadable&) {
   return {};
 }
 
-std::vector<DrawnComponent> ComponentsIn(std::string_view lists) {
-  std::vector<DrawnComponent> found;
-  for (size_t at = lists.find(kTextMark); at != lists.npos; at = lists.find(kTextMark, at + 1))
-    if (auto component = ComponentAt(lists.substr(at))) found.push_back(std::move(*component));
-  return found;
-}
-
-// Those further down stand in the files of their assemblies.
-void Describe(std::vector<DrawnComponent> drawn, Description& description) {
-  std::vector<Product>& products = description.structure.products;
-  products.emplace_back().is_assembly = true;
-  for (DrawnComponent& component : drawn) {
-    if (component.is_below) continue;
-    Use use;
-    use.product = products.size();
-    use.name = component.name.substr(0, component.name.rfind('@'));
-    use.place = component.place;
-    use.is_suppressed = component.is_suppressed;
-    Product& product = products.emplace_back();
-    product.files = {std::move(component.file)};
-    product.specific = InformationOf(0, std::move(component.configuration));
-    products.front().uses.push_back(std::move(use));
-  }
-  if (!products.front().uses.empty()) description.configurations.emplace_back().is_active = true;
-}
-
 }  // namespace
 
-void CorrectAsDrawn(std::string_view lists, Description& description) {
-  if (description.configurations.size() > 1) return;  // which of them was drawn isn't told
-  std::vector<DrawnComponent> drawn = ComponentsIn(lists);
-  if (description.configurations.empty()) return Describe(std::move(drawn), description);
-  std::unordered_map<std::string, std::optional<bool>> suppressed;  // nothing where configurations differ
-  for (const DrawnComponent& component : drawn) {
-    const auto [known, is_new] = suppressed.try_emplace(component.name, component.is_suppressed);
-    if (!is_new && known->second != component.is_suppressed) known->second.reset();
+Description DescribeAsDrawn(std::string_view lists) {
+  Description description;
+  description.structure.unit = 1000;
+  std::vector<ProductStructure::Product>& products = description.structure.products;
+  products.emplace_back().is_assembly = true;
+  for (size_t at = lists.find(kTextMark); at != lists.npos; at = lists.find(kTextMark, at + 1)) {
+    auto component = ComponentAt(lists.substr(at));
+    if (!component) continue;
+    component->use.product = products.size();
+    products.front().uses.push_back(std::move(component->use));
+    products.push_back(std::move(component->product));
   }
-  std::vector<Product>& products = description.structure.products;
-  for (Product& product : products)
-    for (Use& use : product.uses) {
-      const auto known = suppressed.find(use.name + '@' + product.name);
-      if (known == suppressed.end() || !known->second || use.is_suppressed == *known->second) continue;
-      use.is_suppressed = use.look.hidden = *known->second;  // the description calls all suppressed ones hidden
-      Product& shown = products[use.product];
-      if (shown.uses.empty()) shown.is_assembly = false;  // it wasn't listed: its file tells
-    }
+  if (products.size() > 1) description.configurations.emplace_back().is_active = true;
+  return description;
 }
 
 }  // namespace kvn::kernel::solidworks

@@ -7,8 +7,7 @@
 
 namespace kvn::kernel::solidworks {
 
-// The description of an assembly may be missing, or older than its drawing: which components are suppressed, the drawing
-// tells.
-void CorrectAsDrawn(std::string_view lists, Description& description);
+// Of an assembly that lacks its own description. Empty where nothing was drawn.
+Description DescribeAsDrawn(std::string_view lists);
 
 }  // namespace kvn::kernel::solidworks

@@ -39,8 +39,9 @@ class Reader {
     auto tree = streams_.Read("swXmlContents/COMPINSTANCETREE");
     is_assembly_ = tree.has_value();
     if (!is_assembly_) tree = streams_.Read("swXmlContents/Features");
-    description_ = ReadDescription(tree.value_or(""), source_.budget());
-    if (is_assembly_) CorrectAsDrawn(streams_.DrawnLists(), description_);
+    const bool has_tree = tree && !tree->empty();
+    description_ = is_assembly_ && !has_tree ? DescribeAsDrawn(streams_.DrawnLists())
+                                             : ReadDescription(tree.value_or(""), source_.budget());
     FindConfigurations();
     const std::vector<const Configuration*> chosen = Chosen();
     auto root = Make<ProductOccurrence>();
