@@ -224,7 +224,7 @@ TEST_F(SolidWorksTest, Annotations) {
       DrawnAnnotation(8, 1,
                       Words(0, "2X ") + Sign(0.02, "MOD", "DIAM") + Words(0.024, " 12.5\xB1") + Words(0.044, "0.3")) +
       DrawnAnnotation(9, 2, Sign(0, "GTOL", "POSI") + Words(0.01, ".25") + Words(0.02, "A") + Words(0.03, "B")) +
-      DrawnAnnotation(7, 2, "unknown") + BytesOf<uint32_t>(4, 8, 2) +
+      DrawnAnnotation(8, 1, Words(5, "far away")) + DrawnAnnotation(7, 2, "unknown") + BytesOf<uint32_t>(4, 8, 2) +
       BytesOf(1u, UINT32_MAX, uint16_t{}, 70u, 0u, 0u, 5u);
   static std::vector<std::string> reports;
   SetReportSink([](Severity, const char*, const char* text) { reports.emplace_back(text); });
@@ -233,6 +233,7 @@ TEST_F(SolidWorksTest, Annotations) {
       SolidWorksFile({{"Contents/Config-0-Partition", SolidWorksBalls({"0.01"})}, {"Contents/DisplayLists", lists}})));
   SetReportSink(nullptr);
   EXPECT_THAT(reports, testing::Contains(testing::HasSubstr("Annotations that can't be read: 1")));
+  EXPECT_THAT(reports, testing::Contains(testing::HasSubstr("far from the model are left out: 1")));
 
   const PartDefinition& part = *loaded.model->roots.at(0)->part;
   const std::vector<const Markup*> markups = MarkupsOf(part.annotations);
