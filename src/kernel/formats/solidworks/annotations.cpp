@@ -70,11 +70,12 @@ class Builder {
  private:
   // Some files have them in places that made sense for one viewer only. There, their sizes don't fit either.
   bool IsFarAway(const DrawnAnnotation& drawn) const {
-    constexpr double kFarthest = 4;  // of the size of the model; notes beside small parts are at 3
+    constexpr double kFarthest = 4, kLeast = 0.01;  // notes beside small parts are at 3; sketches alone have no size
+    const double size = room_.IsEmpty() ? 0 : room_.Diagonal();
     const auto is_far = [&](Vec3 point) {
-      return Distance(point * metre_, (room_.min + room_.max) * 0.5) > kFarthest * room_.Diagonal();
+      return Distance(point * metre_, (room_.min + room_.max) * 0.5) > kFarthest * size;
     };
-    return !room_.IsEmpty() && std::ranges::any_of(drawn.texts, is_far, &DrawnText::corner);
+    return size > kLeast && std::ranges::any_of(drawn.texts, is_far, &DrawnText::corner);
   }
 
   // Whether something in this orientation does, which then stands as it was seen last.
