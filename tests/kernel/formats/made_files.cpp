@@ -135,16 +135,27 @@ std::string Balls(const std::vector<std::string>& radii) {
   return text + "1 0 ";
 }
 
-// The container since 2015, whose streams have turned names.
+std::string BallWith(const std::string& name, const std::string& fields, const std::string& values, bool is_of_body) {
+  std::string ball = Balls({"0.01"});
+  const std::string before = is_of_body ? "12 1 7 " : " 5 ";
+  ball[ball.find(before + "0 ") + before.size()] = '8';
+  ball.resize(ball.size() - 4);
+  return ball + "81 3 8 20 9 " + (is_of_body ? "1" : "6") + " 0 0 0 0 " + fields +
+         " 80 1 9 0 10 9000 0 0 0 0 0 0 0 0 0 FFFFFFFFFFFFFF1 79 " + std::to_string(name.size()) + " 10 " + name +
+         values + " 1 0 ";
+}
+
+// The container since 2015, whose streams have turned names. The first is there to mislead.
 std::string SolidWorksFile(const Streams& streams) {
   std::string file = "\1\2\3\4\0\0\0\4"s;
-  for (auto [name, content] : streams) {
+  const auto add = [&](std::string name, uint32_t sum, size_t size, const std::string& packed) {
     for (char& c : name) c = static_cast<char>(std::rotr(static_cast<uint8_t>(c), 4));
-    const std::string packed = PackDeflated(content);
-    file += BytesOf("\5\6\7\7\x14\0\6\0\x08\0"s, 0u, libdeflate_crc32(0, content.data(), content.size()),
-                    static_cast<uint32_t>(packed.size()), static_cast<uint32_t>(content.size()),
-                    static_cast<uint16_t>(name.size()), uint16_t{}, name, packed);
-  }
+    file += BytesOf("\5\6\7\7\x14\0\6\0\x08\0"s, 0u, sum, static_cast<uint32_t>(packed.size()),
+                    static_cast<uint32_t>(size), static_cast<uint16_t>(name.size()), uint16_t{}, name, packed);
+  };
+  add("Contents/DisplayLists", 6, 3, "bad");
+  for (const auto& [name, content] : streams)
+    add(name, libdeflate_crc32(0, content.data(), content.size()), content.size(), PackDeflated(content));
   return file;
 }
 

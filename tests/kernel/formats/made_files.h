@@ -41,6 +41,9 @@ std::string PropertySet(const std::vector<std::pair<uint32_t, std::string>>& pro
 
 // Solid balls around the origin, as Parasolid transmits them: the radii are in metres.
 std::string Balls(const std::vector<std::string>& radii);
+// One whose face, or the body itself, has an attribute of three fields; the values are those of one.
+std::string BallWith(const std::string& name, const std::string& fields, const std::string& values,
+                     bool is_of_body = false);
 
 std::string SolidWorksFile(const Streams& streams);
 std::string SolidWorksStream(std::string_view bodies);  // as Parasolid transmits them

@@ -17,24 +17,29 @@ TEST_F(SolidEdgeTest, PartsAndAssemblies) {
       CompoundFile({{"PARASOLID/STREAM0.X_B", Balls({"0.01"})}, {"Other", std::string(9000, ' ')}});
   EXPECT_EQ(Read(Write("cut.par", whole.substr(0, whole.size() / 2))).status, ReadStatus::CannotRead);
 
-  // What has no colour is drawn in that of a style, which has a number of its own: the one that its designer chose, or
-  // that of all parts.
+  // What has no colour is drawn in that of a style, which has a number of its own: the one that its designer chose for it
+  // or a face, or that of all parts.
   const auto style = [](uint32_t number, const std::string& name, Color color) {
     return BytesOf(5u, 6u, number, 4u) + Wide(name) + std::string(32, '\0') +
-           BytesOf(color.red, color.green, color.blue);
+           BytesOf(color.red, color.green, color.blue) + std::string(56, '\0') + BytesOf(0.25f);
   };
   const Color grey{0.5f, 0.25f, 1}, blue{0, 0, 1};
   const std::string library = BytesOf(1u) + style(7, "Grey", grey) + style(9, "Blue", blue);
-  for (const uint32_t chosen : {0, 9}) {
-    const std::string objects = "\x00\xC9\xA0\x22\x16\xC0\xCD\x11\xBF\x29\x08\x00\x36\x01\xB1\xFE"s +
-                                BytesOf(0u, 0u, 1u, 0x61000001u, 16u, 1u, 0x84010001u, 12u, 1u, chosen);
-    const LoadedModel painted =
-        Read(Write("ball.par", CompoundFile({{"PARASOLID/STREAM0.X_B", Balls({"0.01"})},
-                                             {"PSMcluster0", objects},
-                                             {"Display/Styles/DefaultStyles", BytesOf(1u, 7u, 8u)},
-                                             {"Display/Styles/Library0", BytesOf(0u, 0u) + PackZlib(library)}})));
-    EXPECT_EQ(ColorOf(*painted.model->roots.at(0)->part->items.at(0)), chosen ? blue : grey);
-  }
+  const auto painted = [&](const std::string& ball) {
+    return Read(Write("ball.par", CompoundFile({{"PARASOLID/STREAM0.X_B", ball},
+                                                {"Display/Styles/DefaultStyles", BytesOf(1u, 7u, 8u)},
+                                                {"Display/Styles/Library0", BytesOf(0u, 0u) + PackZlib(library)}})));
+  };
+  const auto item_of = [](const LoadedModel& model) { return model.model->roots.at(0)->part->items.at(0).get(); };
+  const LoadedModel plain = painted(Balls({"0.01"})),
+                    whole_body = painted(BallWith("SolidEdge/Styles", "11 0 0", "82 3 11 2 9 0", true)),
+                    face = painted(BallWith("SolidEdge/Styles", "11 0 0", "82 3 11 2 0 9"));
+  EXPECT_EQ(ColorOf(*item_of(plain)), grey);
+  EXPECT_EQ(Tables().StyleAt(item_of(plain)->graphics()->style)->transparency, 191);
+  EXPECT_EQ(ColorOf(*item_of(whole_body)), blue);
+  const Graphics* const of_face = As<BrepModel>(item_of(face))->brep->FaceGraphics(0);
+  ASSERT_TRUE(of_face);
+  EXPECT_EQ(ColorOf(*Tables().StyleAt(of_face->style)), blue);
 
   // Files of components, each with its uses: a name, a number and a place along x.
   struct Use {

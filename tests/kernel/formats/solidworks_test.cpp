@@ -81,17 +81,25 @@ TEST_F(SolidWorksTest, BodiesAreCalledAsTheirDrawings) {
   EXPECT_EQ(items.at(1)->name(), "Large");
 }
 
-// Before 2014: the body itself has another colour, or none.
+// The body has none, or that of the part, which was blue until its designer changed it.
 TEST_F(SolidWorksTest, FacesAreColoredAsTheirDrawings) {
-  const std::string look = "\xFF\xFE\xFF\1" + Wide("A") + "\2" + BytesOf<uint32_t>(0xFF8000, 0, 0);
-  const std::string lists = DrawnBall(0.01f) + look + BytesOf<uint32_t>(70, 0, 1, UINT32_MAX, 0, 5);
-  const LoadedModel part = Read(Write(
-      "ball.sldprt",
-      CompoundFile({{"Contents/Config-0-Partition", SolidWorksBalls({"0.01"})}, {"Contents/DisplayLists", lists}})));
-  const auto* const ball = As<BrepModel>(part.model->roots.at(0)->part->items.at(0).get());
-  const Graphics* const face = ball->brep->FaceGraphics(0);
-  ASSERT_TRUE(face);
-  EXPECT_EQ(ColorOf(*Tables().StyleAt(face->style)), (Color{0, 128 / 255.f, 1}));
+  const std::string text = "\xFF\xFE\xFF\1",
+                    look = text + Wide("T") + text + Wide("A") + "\2" + BytesOf(0xFF8000u, 1.f, 0u),
+                    mesh = BytesOf(4u, 8u, 2u) + DrawnBall(0.01f),
+                    numbers = BytesOf<uint32_t>(70, 0, 1, UINT32_MAX, 0, 5);
+  const std::string blue = SolidWorksStream(BallWith("SDL/TYSA_COLOUR", "11 0 0", "83 3 11 0 0 1")),
+                    empty = "\xFF\xFE\xFF" + std::string(1, '\0'),
+                    whole = "moVisualProperties_c" + BytesOf<uint32_t>(0xFF0000, 0, 0) + empty + empty;
+  for (const auto& [body, lists] : {std::pair(SolidWorksBalls({"0.01"}), mesh + look + numbers),
+                                    std::pair(blue, "moAmbientLight_c" + look + mesh + numbers)}) {
+    const LoadedModel part = Read(Write("ball.sldprt", SolidWorksFile({{"Contents/Config-0-Partition", body},
+                                                                       {"Contents/Config-0", whole},
+                                                                       {"Contents/DisplayLists", lists}})));
+    const auto* const ball = As<BrepModel>(part.model->roots.at(0)->part->items.at(0).get());
+    const Graphics* const face = ball->brep->FaceGraphics(0);
+    ASSERT_TRUE(face);
+    EXPECT_EQ(ColorOf(*Tables().StyleAt(face->style)), (Color{0, 128 / 255.f, 1}));
+  }
 }
 
 // The first was made into the built one, the second is as it came, the third was deleted.
@@ -191,6 +199,12 @@ std::string DrawnAnnotation(uint32_t view, uint32_t kind, const std::string& dra
                  drawing, 56u, 30u, 1., 0., 0., 1u);
 }
 
+std::string DrawnComponent(const std::string& name, double x, const std::string& configuration, uint32_t suppressed) {
+  return TextOfDrawing(name) + BytesOf('\0', x, 0., 0., 1.) + std::string(82, '\0') + TextOfDrawing(configuration) +
+         std::string(12, '\0') + TextOfDrawing("Ball") + TextOfDrawing("D:\\Ball.SLDPRT") + std::string(24, '\0') +
+         BytesOf(suppressed);
+}
+
 // A camera or an orientation that looks from the end of x, with z up.
 const std::string kFromRight = '\1' + BytesOf<double>(0, 0, 1, 1, 0, 0, 0, 1, 0) + std::string(67, '\0');
 std::string DrawnOrientation(const std::string& name, uint32_t number, const std::string& camera) {
@@ -211,7 +225,7 @@ TEST_F(SolidWorksTest, Annotations) {
       DrawnAnnotation(8, 1,
                       Words(0, "2X ") + Sign(0.02, "MOD", "DIAM") + Words(0.024, " 12.5\xB1") + Words(0.044, "0.3")) +
       DrawnAnnotation(9, 2, Sign(0, "GTOL", "POSI") + Words(0.01, ".25") + Words(0.02, "A") + Words(0.03, "B")) +
-      DrawnAnnotation(7, 2, "unknown") + BytesOf<uint32_t>(4, 8, 2) +
+      DrawnAnnotation(8, 1, Words(5, "far away")) + DrawnAnnotation(7, 2, "unknown") + BytesOf<uint32_t>(4, 8, 2) +
       BytesOf(1u, UINT32_MAX, uint16_t{}, 70u, 0u, 0u, 5u);
   static std::vector<std::string> reports;
   SetReportSink([](Severity, const char*, const char* text) { reports.emplace_back(text); });
@@ -220,6 +234,7 @@ TEST_F(SolidWorksTest, Annotations) {
       SolidWorksFile({{"Contents/Config-0-Partition", SolidWorksBalls({"0.01"})}, {"Contents/DisplayLists", lists}})));
   SetReportSink(nullptr);
   EXPECT_THAT(reports, testing::Contains(testing::HasSubstr("Annotations that can't be read: 1")));
+  EXPECT_THAT(reports, testing::Contains(testing::HasSubstr("far from the model are left out: 1")));
 
   const PartDefinition& part = *loaded.model->roots.at(0)->part;
   const std::vector<const Markup*> markups = MarkupsOf(part.annotations);
@@ -325,6 +340,21 @@ TEST_F(SolidWorksTest, TextsAreReadableInTheirOwnOrientation) {
 }
 
 // What comes behind the lights belongs to the components.
+TEST_F(SolidWorksTest, AssembliesWithoutDescriptionAreAsTheyWereDrawn) {
+  Write("ball.sldprt",
+        SolidWorksFile({{"swXmlContents/Features",
+                         "<a><swConfiguration swID='0' swName='Small'/><swConfiguration swID='2' swName='Large'/></a>"},
+                        {"Contents/Config-0-Partition", SolidWorksBalls({"0.01"})},
+                        {"Contents/Config-2-Partition", SolidWorksBalls({"0.02"})}}));
+  const std::string drawn = TextOfDrawing("Pattern1@") + DrawnComponent("Ball-1@all", 0, "Small", 1) +
+                            DrawnComponent("Ball-3@all", 0.2, "Large", 0) +
+                            DrawnComponent("two-1@all/Ball-2@two", 0.3, "Large", 0);
+  const LoadedModel assembly = Read(
+      Write("all.sldasm", SolidWorksFile({{"Contents/DisplayLists", drawn}, {"swXmlContents/COMPINSTANCETREE", ""}})));
+  EXPECT_THAT(NamesBelow(*assembly.model->roots.at(0)), testing::ElementsAre("all", " Ball-1", " Ball-3"));
+  EXPECT_THAT(Seen(assembly), testing::ElementsAre("200 0 0 r20"));
+}
+
 TEST_F(SolidWorksTest, AssembliesHaveAnnotationsOfTheirOwn) {
   const std::string bolts = BytesOf(4u, 70u, 71u, 72u, 73u) + std::string(800, '@');  // with their names
   const std::string lists = TextOfDrawing("Overall") + std::string(68, '\0') + TextOfDrawing("templatewidth=1") +
@@ -367,13 +397,7 @@ std::string Value(const std::string& name, double value) {
 }
 
 // A ball whose face is by feature 4.
-std::string BallOfFeature() {
-  std::string ball = Balls({"0.01"});
-  ball.replace(ball.find(" 5 0 ?"), 6, " 5 8 ?");
-  ball.resize(ball.size() - 4);
-  ball += "81 3 8 20 9 6 0 0 0 0 0 0 11 80 1 9 0 10 9000 0 0 0 0 0 0 0 0 0 FFFFFFFFFFFFFF1 79 12 10 FACE_ID_2001";
-  return SolidWorksStream(ball + "82 2 11 81 4 1 0 ");
-}
+std::string BallOfFeature() { return SolidWorksStream(BallWith("FACE_ID_2001", "0 0 11", "82 2 11 81 4")); }
 
 TEST_F(SolidWorksTest, Features) {
   const std::string words =

@@ -79,7 +79,10 @@ TransmittedNotes::TransmittedNotes(const Transmission& file, const Node& entity)
     } else if (title == "SDL/TYSA_LAYER") {
       SetLayer(node);
     } else if (title == "FACE_ID_2001") {
-      makers.push_back(static_cast<uint32_t>(node.To("fields", 2).Whole("values", 1)));
+      marks.push_back(static_cast<uint32_t>(node.To("fields", 2).Whole("values", 1)));
+    } else if (title == "SolidEdge/Styles") {
+      const int32_t style = first.Whole("values", entity.type() == NodeType::Body ? 1 : 2);
+      if (style != 0) marks.push_back(static_cast<uint32_t>(style));
     } else if (title == kPartAttribute) {
       part = first.Text("values");
     } else if (title == kBodyAttribute) {

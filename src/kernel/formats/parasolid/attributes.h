@@ -27,7 +27,7 @@ struct TransmittedNotes {
   std::optional<uint16_t> layer_number;
   std::optional<double> density;  // in kg/m3
   std::vector<Ref<Attribute>> attributes;
-  std::vector<uint32_t> makers;  // features of SolidWorks, by their numbers
+  std::vector<uint32_t> marks;  // which features of SolidWorks made it, or its style in Solid Edge
 
   TransmittedNotes(const Transmission& file, const Node& entity);
 

@@ -71,9 +71,9 @@ class TransmittedBodies {
   // Null where a face has to be made again, between its borders.
   TopoDS_Shape Completed(const TopoDS_Shape& shape);
   std::vector<TopoDS_Shape> CompletedBodies(Parts& parts, const Node& body, bool& is_solid);
-  using Makers = std::unordered_map<ShapeNotes::Key, std::vector<uint32_t>>;  // of faces
+  using Marks = std::unordered_map<ShapeNotes::Key, std::vector<uint32_t>>;  // of faces
   std::vector<std::pair<uint32_t, TopoDS_Face>> FacesNow() const;
-  void NoteFaces(ShapeNotes& notes, Makers& makers);
+  void NoteFaces(ShapeNotes& notes, Marks& marks);
   void AddItems(const std::vector<TopoDS_Shape>& bodies, bool is_solid, const Parts& parts, const Node& body,
                 std::vector<TransmittedItem>& items);
 

@@ -124,6 +124,7 @@ constexpr Definition kDefinitions[] = {
      "bspline_vertices:p knot_mult:p knots:p"},
     {NodeType::SurfaceCurve, "$surface:p b_curve:p original:p tolerance_to_original:f"},
     {NodeType::GeometricOwner, "owner:p next:p previous:p shared_geometry:p"},
+    {NodeType::PlanarSurfaceForm, "point:v normal:v"},
     {NodeType::HelicalSurfaceForm, "axis_pt:v axis_dir:v hand:c turns:i pitch:f gap:f tol:f"},
     {NodeType::PartBlock,
      "n_entries:d index_map_offset:d index_map:p schema_embedding_map:p mesh_offset_data:p@31000 entries:p*"},

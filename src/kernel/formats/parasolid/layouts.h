@@ -92,6 +92,7 @@ enum class NodeType : uint16_t {
   NurbsCurve = 136,
   SurfaceCurve = 137,
   GeometricOwner = 141,
+  PlanarSurfaceForm = 150,
   HelicalSurfaceForm = 163,
   PartBlock = 176,
   HelicalCurveForm = 184,

@@ -21,8 +21,10 @@ struct TransmittedItem {
   std::vector<uint32_t> faces;  // their identifiers in that body, by their positions in the item's; 0 for none
   std::vector<std::pair<uint32_t, TopoDS_Edge>> edges =
       {};  // those of the body by their identifiers, which pieces of one share; of one item only
-  std::vector<uint32_t> lost_faces = {};                   // which couldn't be read; of one item only
-  std::vector<std::pair<uint32_t, uint32_t>> makers = {};  // positions of faces, and which features made them
+  std::vector<uint32_t> lost_faces = {};  // which couldn't be read; of one item only
+  // Positions of faces, and which features of SolidWorks made them, or their styles in Solid Edge.
+  std::vector<std::pair<uint32_t, uint32_t>> marks = {};
+  uint32_t style = 0;  // of the body, in Solid Edge
 };
 
 // The bodies of a stream, each once and where it was modelled, in units of which a metre has so many. Throws ReadFailure

@@ -4,9 +4,9 @@
 #include "kernel/formats/shared/little_endian.h"
 #include "kernel/formats/shared/property_set.h"
 #include "kernel/formats/solid_edge/components.h"
-#include "kernel/formats/solid_edge/default_colors.h"
 #include "kernel/formats/solid_edge/shown_components.h"
 #include "kernel/formats/solid_edge/solid_edge.h"
+#include "kernel/formats/solid_edge/styles.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
@@ -43,22 +43,32 @@ class Reader {
     auto part = Make<PartDefinition>();
     part->set_name(source_.Title());
     part->needs_box = true;
-    if (options_.WantsBodies())
-      for (TransmittedItem& item : ReadTransmittedBodies(*stream, 1000 / model_.unit, options_.parasolid))
+    if (options_.WantsBodies()) {
+      const Styles styles(file_, source_.budget().unpacked);
+      for (TransmittedItem& item : ReadTransmittedBodies(*stream, 1000 / model_.unit, options_.parasolid)) {
+        Paint(item, styles);
         part->items.push_back(std::move(item.item));
-    PaintPlainOnes(*part);
+      }
+    }
     ReportAnnotations();
     if (PhysicalMaterialValues material{Material()}; !material.name.empty()) SetPhysicalMaterial(*part, material);
     root.part = std::move(part);
   }
 
-  void PaintPlainOnes(const PartDefinition& part) const {
-    const DefaultColors colors(file_, source_.budget().unpacked);
-    for (const auto& item : part.items) {
-      const auto* const body = As<BrepModel>(item.get());
-      if (!body || (item->graphics() && item->graphics()->style != Graphics::kNone)) continue;
-      if (const auto& color = body->solid ? colors.solid : colors.surface) SetColor(*item, *color);
+  // Bodies may have a colour instead.
+  static void Paint(const TransmittedItem& item, const Styles& styles) {
+    const auto* const body = As<BrepModel>(item.item.get());
+    if (!body) return;
+    for (const auto& [face, style] : item.marks) {
+      const std::optional<Look> look = styles.Find(style);
+      if (!look) continue;
+      Graphics graphics;
+      graphics.style = StyleOf(*look->color, look->Opacity());
+      body->brep->SetFaceGraphics(face, graphics);
     }
+    if (body->graphics() && body->graphics()->style != Graphics::kNone) return;
+    const uint32_t common = body->solid ? styles.of_solids : styles.of_surfaces;
+    if (const auto look = styles.Find(item.style ? item.style : common)) ApplyLook(*item.item, *look);
   }
 
   void AddComponents(ProductOccurrence& root) {

@@ -5,6 +5,7 @@
 #include <set>
 #include <unordered_map>
 
+#include "base/report.h"
 #include "kernel/formats/shared/little_endian.h"
 #include "kernel/formats/shared/saved_view.h"
 #include "kernel/formats/solidworks/displayed.h"
@@ -40,7 +41,9 @@ class Builder {
   }
 
   Annotations Build(Quota& nodes) {
-    const std::vector<DrawnAnnotation> all = ReadDrawnAnnotations(drawings_, nodes);
+    std::vector<DrawnAnnotation> all = ReadDrawnAnnotations(drawings_, nodes);
+    if (const size_t lost = std::erase_if(all, [&](const DrawnAnnotation& drawn) { return IsFarAway(drawn); }))
+      Report(Severity::Warning, "Annotations that were drawn far from the model are left out: " + std::to_string(lost));
     scale_ = ScaleOf(all);
     seen_ = LastPoseIn(drawings_);
     for (size_t i = 0; i < all.size(); ++i) members_[all[i].orientation].push_back(i);
@@ -65,6 +68,16 @@ class Builder {
   }
 
  private:
+  // Some files have them in places that made sense for one viewer only. There, their sizes don't fit either.
+  bool IsFarAway(const DrawnAnnotation& drawn) const {
+    constexpr double kFarthest = 4, kLeast = 0.01;  // notes beside small parts are at 3; sketches alone have no size
+    const double size = room_.IsEmpty() ? 0 : room_.Diagonal();
+    const auto is_far = [&](Vec3 point) {
+      return Distance(point * metre_, (room_.min + room_.max) * 0.5) > kFarthest * size;
+    };
+    return size > kLeast && std::ranges::any_of(drawn.texts, is_far, &DrawnText::corner);
+  }
+
   // Whether something in this orientation does, which then stands as it was seen last.
   bool TurnsToViewer(const std::vector<DrawnAnnotation>& all, uint32_t orientation) {
     return std::ranges::any_of(members_[orientation], [&](size_t i) {

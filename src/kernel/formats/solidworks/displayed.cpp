@@ -14,6 +14,7 @@ namespace {
 using std::string_view_literals::operator""sv;
 
 constexpr double kCell = 1e-5, kTolerance = 1e-6;
+constexpr std::string_view kMesh = "\4\0\0\0\x08\0\0\0\2\0\0\0"sv;
 
 uint64_t CellOf(double x, double y, double z) {
   uint64_t cell = 0;
@@ -33,6 +34,24 @@ std::optional<std::string> NameIn(std::string_view bytes) {
     return FromUtf16(bytes.substr(text + kText.size() + 1, size_t{2} * length));
   }
   return {};
+}
+
+// An appearance has its name, a byte, its colour, and 1. Threads and textures have texts alone; nothing where there is
+// neither.
+std::optional<Look> LookIn(std::string_view told) {
+  constexpr std::string_view kText = "\xFF\xFE\xFF"sv;
+  std::optional<Look> look;
+  for (size_t text = told.find(kText); text != told.npos; text = told.find(kText, text + 1)) {
+    const auto length = LittleEndian<uint8_t>(told, text + kText.size());
+    if (length == 0) continue;
+    if (!look) look.emplace();
+    const size_t color = text + kText.size() + 2 + size_t{2} * length;
+    if (LittleEndian<float>(told, color + 4) != 1) continue;
+    const auto part = [&](size_t i) { return static_cast<float>(LittleEndian<uint8_t>(told, color + i)) / 255; };
+    look->color = Color{part(0), part(1), part(2)};
+    break;
+  }
+  return look;
 }
 
 }  // namespace
@@ -58,26 +77,22 @@ Look LookOfPart(std::string_view configuration) {
   return look;
 }
 
+Look LookOfDrawing(std::string_view lists) {
+  const size_t light = lists.find("moAmbientLight_c"), mesh = lists.find(kMesh, light);
+  return mesh == lists.npos ? Look() : LookIn(lists.substr(light, mesh - light)).value_or(Look());
+}
+
 // What is told of a face stands behind its mesh: how it looks, if it has a look of its own, and its numbers.
 std::vector<DrawnFace> DrawnFacesIn(std::string_view lists) {
-  constexpr std::string_view kMesh = "\4\0\0\0\x08\0\0\0\2\0\0\0"sv, kNumbers = "\1\0\0\0\xFF\xFF\xFF\xFF\0\0"sv,
-                             kText = "\xFF\xFE\xFF"sv;
+  constexpr std::string_view kNumbers = "\1\0\0\0\xFF\xFF\xFF\xFF\0\0"sv;
   std::vector<DrawnFace> faces;
   for (size_t at = lists.find(kNumbers), last = 0; at != lists.npos; at = lists.find(kNumbers, last)) {
     const size_t mesh = lists.substr(last, at - last).rfind(kMesh);
     const size_t start = mesh == lists.npos ? last : last + mesh;
     last = at + kNumbers.size();
     DrawnFace face{LittleEndian<uint32_t>(lists, last), LittleEndian<uint32_t>(lists, last + 12), {}};
-    const std::string_view told = lists.substr(start, at - start);
-    for (size_t text = told.find(kText); text != told.npos; text = told.find(kText, text + 1)) {
-      const auto length = LittleEndian<uint8_t>(told, text + kText.size());
-      if (length == 0) continue;
-      const size_t color = text + kText.size() + 2 + size_t{2} * length;
-      const auto part = [&](size_t i) { return static_cast<float>(LittleEndian<uint8_t>(told, color + i)) / 255; };
-      face = {LittleEndian<uint32_t>(lists, at - 8), LittleEndian<uint32_t>(lists, last + 2),
-              Color{part(0), part(1), part(2)}};
-      break;
-    }
+    if (const auto look = LookIn(lists.substr(start, at - start)))
+      face = {LittleEndian<uint32_t>(lists, at - 8), LittleEndian<uint32_t>(lists, last + 2), look->color};
     faces.push_back(face);
   }
   return faces;

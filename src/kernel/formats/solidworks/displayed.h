@@ -14,6 +14,8 @@ namespace kvn::kernel::solidworks {
 
 // What the designer gave a part as a whole. Its bodies tell the colour, but not how transparent they are.
 Look LookOfPart(std::string_view configuration);
+// How it was drawn as a whole: designers may change that without the bodies hearing of it.
+Look LookOfDrawing(std::string_view lists);
 
 // The mesh of a face.
 struct DrawnFace {

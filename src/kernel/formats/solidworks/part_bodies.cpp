@@ -34,6 +34,20 @@ bool IsNear(Color a, Color b) {
   return is_near(a.red, b.red) && is_near(a.green, b.green) && is_near(a.blue, b.blue);
 }
 
+// How transparent it is stays. Where an old colour is given, only faces that have it change.
+void PaintFace(BrepData& body, uint32_t position, Color color, const std::optional<Color>& old = {}) {
+  const Graphics* const own = body.FaceGraphics(position);
+  const Style* const look = own ? Tables().StyleAt(own->style) : nullptr;
+  const std::optional<Color> now = look ? ColorOf(*look) : std::nullopt;
+  if ((now && IsNear(*now, color)) || (old && !(now && IsNear(*now, *old)))) return;
+  Graphics graphics = own ? *own : Graphics();
+  Style style = look ? *look : Style();
+  style.has_material = false;
+  style.color = Tables().AddColor(color);
+  graphics.style = Tables().AddStyle(style);
+  body.SetFaceGraphics(position, graphics);
+}
+
 }  // namespace
 
 void PartBodies::Read(const std::string& configuration, bool was_drawn) {
@@ -41,8 +55,9 @@ void PartBodies::Read(const std::string& configuration, bool was_drawn) {
   if (!built || !AddPieces(*built, 1)) throw ReadFailure{};  // the second piece tells how they came to be
   AddImported(configuration, was_drawn);
   if (was_drawn) ShowAsDrawn();
-  if (was_drawn && streams_.IsCompound()) PaintAsDrawn();
-  ShowThrough(LookOfPart(streams_.Read("Contents/" + configuration).value_or("")));
+  const Look look = LookOfPart(streams_.Read("Contents/" + configuration).value_or(""));
+  if (was_drawn) PaintAsDrawn(look);
+  ShowThrough(look);
 }
 
 Ref<ReferenceOnTopology> PartBodies::FaceWith(uint32_t identifier) const {
@@ -97,7 +112,7 @@ void PartBodies::AddForgotten(std::string_view imported) {
 }
 
 void PartBodies::NoteMakers(const TransmittedItem& item) {
-  for (const auto& [position, feature] : item.makers)
+  for (const auto& [position, feature] : item.marks)
     made_faces_.emplace_back(feature, ReferenceTo(static_cast<BrepModel&>(*item.item), position));
 }
 
@@ -127,21 +142,17 @@ void PartBodies::ShowAsDrawn() {
     if (items.size() == 1 && items[0]->name().empty()) items[0]->set_name(Drawn().NameOf(body));
 }
 
-// Bodies of old files don't have the colours that designers gave to features.
-void PartBodies::PaintAsDrawn() {
-  for (const DrawnFace& face : DrawnFacesIn(streams_.DrawnLists())) {
+// Designers may have changed colours without the bodies hearing of it: that of the part, and those of features.
+void PartBodies::PaintAsDrawn(const Look& look) {
+  const std::string& lists = streams_.DrawnLists();
+  if (const auto drawn = LookOfDrawing(lists).color; drawn && look.color)
+    for (const auto& item : part_.items)
+      if (const auto* const model = As<BrepModel>(item.get()))
+        for (uint32_t i = 0; i < model->brep->FaceGraphicsCount(); ++i) PaintFace(*model->brep, i, *drawn, look.color);
+  for (const DrawnFace& face : DrawnFacesIn(lists)) {
     const auto known = faces_.find(face.identifier);
     if (!face.color || known == faces_.end() || !known->second.first) continue;
-    const auto& [item, position] = known->second;
-    const Graphics* const own = item->brep->FaceGraphics(position);
-    const Style* const look = own ? Tables().StyleAt(own->style) : nullptr;
-    if (look && IsNear(ColorOf(*look).value_or(*face.color), *face.color)) continue;
-    Graphics graphics = own ? *own : Graphics();
-    Style style = look ? *look : Style();  // how transparent it is stays
-    style.has_material = false;
-    style.color = Tables().AddColor(*face.color);
-    graphics.style = Tables().AddStyle(style);
-    item->brep->SetFaceGraphics(position, graphics);
+    PaintFace(*known->second.first->brep, known->second.second, *face.color);
   }
 }
 

@@ -43,7 +43,7 @@ class PartBodies {
   void NoteFaces(const TransmittedItem& item);
 
   void ShowAsDrawn();
-  void PaintAsDrawn();
+  void PaintAsDrawn(const Look& look);
   void ShowThrough(const Look& look);
   std::vector<Vec3> CornersOf(const RepresentationItem& item) const;
   const DrawnBodies& Drawn();

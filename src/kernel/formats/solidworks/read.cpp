@@ -10,6 +10,7 @@
 #include "kernel/formats/shared/xml.h"
 #include "kernel/formats/solidworks/annotations.h"
 #include "kernel/formats/solidworks/assembly.h"
+#include "kernel/formats/solidworks/drawn_components.h"
 #include "kernel/formats/solidworks/features.h"
 #include "kernel/formats/solidworks/materials.h"
 #include "kernel/formats/solidworks/own_parts.h"
@@ -35,10 +36,12 @@ class Reader {
 
   void Read() {
     ReadUnit();
-    std::string tree = streams_.Read("swXmlContents/COMPINSTANCETREE").value_or("");
-    is_assembly_ = !tree.empty();
-    if (!is_assembly_) tree = streams_.Read("swXmlContents/Features").value_or("");
-    description_ = ReadDescription(tree, source_.budget());
+    auto tree = streams_.Read("swXmlContents/COMPINSTANCETREE");
+    is_assembly_ = tree.has_value();
+    if (!is_assembly_) tree = streams_.Read("swXmlContents/Features");
+    const bool has_tree = tree && !tree->empty();
+    description_ = is_assembly_ && !has_tree ? DescribeAsDrawn(streams_.DrawnLists())
+                                             : ReadDescription(tree.value_or(""), source_.budget());
     FindConfigurations();
     const std::vector<const Configuration*> chosen = Chosen();
     auto root = Make<ProductOccurrence>();

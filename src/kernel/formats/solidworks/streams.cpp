@@ -47,6 +47,9 @@ void Streams::FindPacked(std::string_view file) {
     if (at < kBeforeMark) continue;
     const size_t header = at - kBeforeMark, name_size = LittleEndian<uint16_t>(file, header + 26);
     if (name_size == 0 || name_size > kLongestName || header + kHeaderSize + name_size > file.size()) continue;
+    // Some headers with good names are there to mislead.
+    const auto sum = LittleEndian<uint32_t>(file, header + 14), size = LittleEndian<uint32_t>(file, header + 22);
+    if (size > 0 && sum == 2 * size) continue;
     std::string name = NameAt(file, header);
     if (std::ranges::all_of(name, [](uint8_t c) { return c >= ' '; })) headers_.emplace(std::move(name), header);
   }
@@ -115,7 +118,6 @@ const std::string& Streams::DrawnLists() {
   return *drawn_;
 }
 
-// Some headers with good names are there to mislead.
 std::optional<std::string> Streams::ReadPacked(size_t header) {
   const auto sum = LittleEndian<uint32_t>(file_, header + 14), packed_size = LittleEndian<uint32_t>(file_, header + 18),
              size = LittleEndian<uint32_t>(file_, header + 22);

@@ -25,7 +25,6 @@ class Streams {
  public:
   explicit Streams(const Source& file);  // which has to outlive it
 
-  bool IsCompound() const { return old_.has_value(); }
   std::vector<std::string> Names() const;  // "Contents/Config-0-Partition"
   // Unpacked; nothing when there is no such stream, or it is damaged.
   std::optional<std::string> Read(std::string_view name);
