@@ -156,10 +156,7 @@ KVNResultCode KVNGlobalGetGraphMaterialData(uint32_t index, KVNGraphMaterialData
       index, data, kernel::kNoIndex, [](uint32_t index) { return Tables().MaterialAt(index); },
       KVN_INVALID_MATERIAL_INDEX,
       [](const kernel::Material& material, KVNGraphMaterialData& data) {
-        data = ToHost(material.values);
-        // Light that a file says nothing of is none, and hosts can read all colours.
-        for (uint32_t* color : {&data.m_uiAmbient, &data.m_uiEmissive, &data.m_uiSpecular})
-          if (*color == kernel::kNoIndex) *color = Tables().AddColor({});
+        data = ToHost(Tables().Complete(material.values));
       });
 }
 

@@ -79,15 +79,16 @@ void Painter::SetStyle(const kernel::Style& style) const {
     const double values[] = {rgb->red, rgb->green, rgb->blue};
     return Call(&Host::m_pfnMaterial, uint32_t{kKVNDrawDiffuse}, values, 3u);
   }
-  if (const auto* texture = kernel::As<kernel::TextureApplication>(Tables().materials.At(style.color))) {
-    const auto* const definition = Tables().texture_definitions.At(texture->values.definition);
-    if (definition) Call(&Host::m_pfnMaterial, uint32_t{kKVNDrawDiffuse}, definition->values.blend.data(), 4u);
-    return;
-  }
+  const auto* const texture = kernel::As<kernel::TextureApplication>(Tables().materials.At(style.color));
+  const auto* const definition = texture ? Tables().texture_definitions.At(texture->values.definition) : nullptr;
+  // Files give textures no colour of their own, and nothing could be seen with none: that of the material below serves.
+  if (definition && definition->values.blend != decltype(definition->values.blend)())
+    return Call(&Host::m_pfnMaterial, uint32_t{kKVNDrawDiffuse}, definition->values.blend.data(), 4u);
   const kernel::Material* const material = Tables().MaterialAt(style.color);
   if (!material) return;
-  const kernel::MaterialValues& values = material->values;
+  const kernel::MaterialValues values = Tables().Complete(material->values);
   SetMaterial(kKVNDrawDiffuse, values.diffuse, values.diffuse_alpha);
+  if (texture) return;
   SetMaterial(kKVNDrawAmbient, values.ambient, values.ambient_alpha);
   SetMaterial(kKVNDrawEmissive, values.emissive, values.emissive_alpha);
   SetMaterial(kKVNDrawSpecular, values.specular, values.specular_alpha);

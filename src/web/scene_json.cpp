@@ -151,7 +151,7 @@ JsonArray Materials() {
   JsonArray materials;
   for (uint32_t i = 0; i < kernel::Tables().materials.size(); ++i) {
     const kernel::Material* const found = kernel::Tables().MaterialAt(i);
-    const kernel::MaterialValues values = found ? found->values : kernel::MaterialValues();
+    const kernel::MaterialValues values = found ? kernel::Tables().Complete(found->values) : kernel::MaterialValues();
     JsonObject material;  // the index of a colour is that of its first component
     material.Add("ambientColorAlpha", values.ambient_alpha).Add("ambientColorIndex", values.ambient / 3);
     material.Add("diffuseColorAlpha", values.diffuse_alpha).Add("diffuseColorIndex", values.diffuse / 3);

@@ -20,6 +20,7 @@ struct Screen {
   std::ostringstream text;
   std::vector<Matrix> matrices{kIdentity};
   double red = -1;
+  std::string materials;  // the components of those that can be seen
   std::map<double, double> volumes;
   double min_x = 1e9, max_x = -1e9;
 } screen;
@@ -72,6 +73,7 @@ KVNDrawCallbacksData Functions() {
   };
   f.m_pfnMaterial = [](uint32_t component, const double* values, uint32_t count) {
     if (component == kKVNDrawDiffuse && count == 3) screen.red = values[0];
+    if (count == 4 && values[3] > 0) screen.materials += std::to_string(component);
   };
   f.m_pfnPolyline = [](const double* coordinates, uint32_t count) { WritePoints("line", coordinates, count); };
   f.m_pfnMarkupTriangles = [](const double* coordinates, uint32_t count) {
@@ -134,6 +136,14 @@ TEST_F(DrawTest, TheFirstFunctionsStay) {
   EXPECT_EQ(api.KVNDrawRepresentationItem(brick, nullptr), KVN_SUCCESS);
   EXPECT_EQ(screen.text.str(), "begin 1 null 12\n8 points\nend 1\n");
   api.KVNEntityDelete(brick);
+}
+
+TEST_F(DrawTest, MaterialsLeaveNoLightOfThoseBefore) {
+  KVNEntityHandle model = nullptr;
+  const KVNRWParamsLoadData parameters = KVNReadEverything();
+  ASSERT_EQ(api.KVNAsmModelFileLoadFromFile(KVN_TEST_MODELS "/cart.gltf", &parameters, &model), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNDraw(model, kKVNDrawItems), KVN_SUCCESS);
+  EXPECT_EQ(screen.materials, "11032110321032");  // two panels have a texture
 }
 
 TEST_F(DrawTest, EntitiesOfABlockHaveTheirOwnLooks) {

@@ -66,5 +66,13 @@ TEST_F(SceneJsonTest, TellsWhatANodeIs) {
   EXPECT_EQ(node["transform"].size(), 16u);
 }
 
+TEST_F(SceneJsonTest, MaterialsNameColorsThatAreThere) {
+  SetMaterial(*model->Parts().at(0)->items.at(0), Tables().AddMaterial({.diffuse = Tables().AddColor({1, 0.5f, 0})}));
+  const json scene = Scene();
+  for (const json& material : scene["Materials"])
+    for (const char* color : {"ambientColorIndex", "diffuseColorIndex", "emissiveColorIndex", "specularColorIndex"})
+      EXPECT_LT(material[color], scene["MaterialColors"].size()) << color;
+}
+
 }  // namespace
 }  // namespace kvn::web

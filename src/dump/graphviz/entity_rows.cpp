@@ -435,7 +435,7 @@ DotText LooksTable(const Object& entity, const Object* reference) {
   const bool is_colored = style && style->color != kNoIndex;
   if (is_colored && (!reference || style->color != (other_style ? other_style->color : 0))) {
     const Material* const material = style->has_material ? tables.MaterialAt(style->color) : nullptr;
-    if (material) rows << "<TR><TD>" << MaterialTable(material->values) << "</TD></TR>\n";
+    if (material) rows << "<TR><TD>" << MaterialTable(Tables().Complete(material->values)) << "</TD></TR>\n";
     else if (style->has_material) rows << "<TR><TD>bad material</TD></TR>\n";
     else
       rows << "<TR><TD>" << kTable << ">\n<TR>" << ColorCell(style->color, "Color Index")
@@ -471,7 +471,7 @@ DotText MaterialRows() {
   for (uint32_t i = 0; i < Tables().materials.size(); ++i) {
     rows << "<TR><TD>" << i << "</TD>";
     if (const Material* material = Tables().MaterialAt(i)) {
-      const MaterialValues& values = material->values;
+      const MaterialValues values = Tables().Complete(material->values);
       rows << ColorCell(values.ambient, "", values.ambient_alpha) << ColorCell(values.diffuse, "", values.diffuse_alpha)
            << ColorCell(values.specular, "", values.specular_alpha)
            << ColorCell(values.emissive, "", values.emissive_alpha) << "<TD>" << double{values.shininess} << "</TD>";

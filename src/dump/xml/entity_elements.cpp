@@ -32,10 +32,10 @@ struct ValueWriter {
 };
 
 void WriteMaterialLook(const kernel::Style& style, XmlWriter& xml) {
-  const auto& tables = kernel::Tables();
+  auto& tables = kernel::Tables();
   const kernel::Material* const material = tables.MaterialAt(style.color);
   if (!material) return;
-  const kernel::MaterialValues& values = material->values;
+  const kernel::MaterialValues values = tables.Complete(material->values);
   for (uint32_t color : {values.emissive, values.diffuse, values.ambient, values.specular})
     if (!tables.ColorAt(color)) return;
   const auto write = [&](const char* name, uint32_t index, double alpha) {
@@ -151,13 +151,13 @@ void WritePhysicalMaterial(const kernel::GraphicEntity& entity, XmlWriter& xml, 
 
 void WriteGlobalData(XmlWriter& xml) {
   const std::lock_guard lock(kernel::tables_mutex);
-  const auto& tables = kernel::Tables();
+  auto& tables = kernel::Tables();
   xml.Element(kGlobalData, [&] {
     WriteColorTable(xml);
     for (uint32_t i = 0; i < tables.materials.size(); ++i) {
       const auto* const material = kernel::As<kernel::Material>(tables.materials.At(i));
       if (!material) continue;  // a texture
-      const kernel::MaterialValues& values = material->values;
+      const kernel::MaterialValues values = tables.Complete(material->values);
       xml.Element("MaterialTable", [&] {
         xml.Attribute("AmbientAlpha", double{values.ambient_alpha})
             .Attribute("DiffuseAlpha", double{values.diffuse_alpha})

@@ -52,7 +52,7 @@ void Trace::WriteMaterial(uint32_t index) {
   Write(words_.material, *Tables().materials.At(index), nullptr, [&] {
     const Material* const material = Tables().MaterialAt(index);
     if (!material) return;
-    const MaterialValues& values = material->values;
+    const MaterialValues values = Tables().Complete(material->values);
     WriteNumber("Shininess", values.shininess);
     WriteNumber("AmbientAlpha", values.ambient_alpha);
     WriteNumber("DiffuseAlpha", values.diffuse_alpha);

@@ -16,13 +16,7 @@ FaceProjector::Place FaceProjector::Project(Vec3 p, Vec2 guess) const {
       foot = feet_.Find(*nearest, feet_.has_formula() ? foot.uv : guess), foot.point = *nearest;
     }
   }
-  Vec3 normal = foot.normal * sign_;
-  if (normal == Vec3()) {  // near a pole it is fine
-    const BRepAdaptor_Surface& surface = feet_.surface();
-    const Vec2 middle{(surface.FirstUParameter() + surface.LastUParameter()) / 2,
-                      (surface.FirstVParameter() + surface.LastVParameter()) / 2};
-    normal = NormalAt(foot.uv * 0.9999 + middle * 0.0001);
-  }
+  const Vec3 normal = foot.normal == Vec3() ? NormalAtPole(foot.uv, p - foot.point) : foot.normal * sign_;
   const double distance = Distance(foot.point, p), height = Dot(normal, p - foot.point);
   const double facing = distance > 1e-9 ? std::abs(height) / (distance * Length(normal)) : 1;
   return {foot.point, foot.uv, height < 0 ? -distance : distance, on_edge, facing};
@@ -33,6 +27,25 @@ Vec3 FaceProjector::NormalAt(Vec2 uv) const {
   gp_Vec u, v;
   feet_.surface().D1(uv.x, uv.y, p, u, v);
   return Normalized(ToVec(u.Crossed(v).XYZ()) * sign_);
+}
+
+Vec3 FaceProjector::NormalAtPole(Vec2 pole, Vec3 direction) const {
+  const BRepAdaptor_Surface& surface = feet_.surface();
+  const Vec2 first{surface.FirstUParameter(), surface.FirstVParameter()},
+      last{surface.LastUParameter(), surface.LastVParameter()};
+  gp_Pnt p;
+  gp_Vec u, v;
+  surface.D1(pole.x, pole.y, p, u, v);
+  const bool turns_with_u = u.SquareMagnitude() < v.SquareMagnitude();
+  Vec3 normal;
+  double most = -1;
+  for (int i = 0; i <= 16; ++i) {
+    Vec2 uv = first + (last - first) * (i / 16.);
+    (turns_with_u ? uv.y : uv.x) = turns_with_u ? pole.y : pole.x;
+    const Vec3 beside = NormalAt(uv * 0.9999 + (first + last) * 0.00005);  // there it is fine
+    if (const double looks = std::abs(Dot(beside, direction)); looks > most) most = looks, normal = beside;
+  }
+  return normal;
 }
 
 ExactFaces::ExactFaces(std::vector<TopoDS_Face> faces, std::vector<UvMap> from_host)

@@ -29,6 +29,9 @@ class FaceProjector {
   Vec3 NormalAt(Vec2 uv) const;  // out of the material
 
  private:
+  // The tip of a cone looks to all sides: this one looks most along the direction, forwards or backwards.
+  Vec3 NormalAtPole(Vec2 pole, Vec3 direction) const;
+
   FootFinder feet_;
   FaceBorder border_;
   double sign_;

@@ -64,7 +64,7 @@ FootFinder::Foot FootFinder::Find(Vec3 p, Vec2 guess) const {
 FootFinder::Foot FootFinder::FindTurned(Vec3 p, Vec2 guess) const {
   const Vec3 d = p - origin_;
   const double a = Dot(d, x_) * side_, b = Dot(d, y_) * side_, height = Dot(d, z_), radius = std::hypot(a, b);
-  const bool on_axis = !(radius > 1e-12 * (std::abs(height) + radius_ + minor_));
+  const bool on_axis = !(radius > 1e-10 + 1e-12 * (Length(p) + std::abs(height)));  // more than rounding
   const double u = on_axis ? guess.x : Near(std::atan2(b, a), guess.x);
   const Vec3 out = on_axis ? x_ * std::cos(u) + y_ * std::sin(u) : (x_ * a + y_ * b) * (1 / radius);
   if (type_ == GeomAbs_Cylinder) return {{u, height}, origin_ + out * radius_ + z_ * height, out * hand_};

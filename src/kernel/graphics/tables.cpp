@@ -204,11 +204,18 @@ const Style* GraphicsTables::StyleAt(uint32_t index) const {
 }
 
 uint32_t GraphicsTables::AddMaterial(const MaterialValues& material, std::string_view name, const Entity* details) {
+  Complete(material);  // whoever lists the colours finds all of them
   return AddOnce(NamedMaterial{material, std::string(name)}, details, materials, known_->materials, [&] {
     auto entry = Make<Material>(material);
     if (!name.empty()) entry->set_name(std::string(name));
     return entry;
   });
+}
+
+MaterialValues GraphicsTables::Complete(MaterialValues material) {
+  for (uint32_t* const color : {&material.ambient, &material.emissive, &material.specular})
+    if (*color == kNoIndex) *color = AddColor({});
+  return material;
 }
 
 const Material* GraphicsTables::MaterialAt(uint32_t index) const {

@@ -125,6 +125,8 @@ class GraphicsTables final : public Of<Object, Kind::GraphicsTables> {
   // For a texture application the material that it is put on; null when there is none.
   const Material* MaterialAt(uint32_t index) const;
   uint32_t AddMaterial(const MaterialValues& material, std::string_view name = {}, const Entity* details = nullptr);
+  // A material as hosts read it: light that its file says nothing of is none, and has a colour like all others.
+  MaterialValues Complete(MaterialValues material);
   uint16_t AddPhysicalMaterial(const PhysicalMaterialValues& material);  // Graphics::kNone when the table is full
   uint32_t AddLinePattern(const LinePatternValues& pattern, const Entity* details = nullptr);
   uint32_t AddPicture(PictureValues picture);

@@ -91,7 +91,7 @@ KVNResultCode KVNPDF3DStreamCreateFromModelFileAsU3D(KVNPDFDocument document, KV
   if (!model_file) document = nullptr;
   return CreatePart(document, data, stream, [&](Document& document, const KVNRWParamsExportU3DData&) -> Part& {
     auto& model = Need<kernel::ModelFile>(model_file);
-    Require(kernel::ReportLosses(model, kernel::kWrittenToU3d), KVN_WRITE_ERROR);
+    Require(kernel::ReportLosses(model, kernel::kWrittenToU3d), KVN_ERROR);
     // The scripts of the artwork play what the model brings along, as they do for PRC.
     return AddStream(document, Made([&] { return kernel::WriteU3d(model, {}, false); }), &model, false);
   });
