@@ -204,19 +204,15 @@ Handle HandleOf(const Object* object) {
   return Handle{place.state().generation} << kAddressBits | address;
 }
 
-Object* Find(Handle handle, Family& family) {
+Member FindMember(Handle handle) {
   Place place;
   const uintptr_t address = handle & ((Handle{1} << kAddressBits) - 1);
   const auto generation = static_cast<uint16_t>(handle >> kAddressBits);
-  if (!(generation & 1) || !Locate(address, place) || place.state().generation != generation) return nullptr;
-  family = place.state().family;
-  return reinterpret_cast<Object*>(address);
+  if (!(generation & 1) || !Locate(address, place) || place.state().generation != generation) return {};
+  return {reinterpret_cast<Object*>(address), place.state().family};
 }
 
-Object* Find(Handle handle) {
-  Family family;
-  return Find(handle, family);
-}
+Object* Find(Handle handle) { return FindMember(handle).object; }
 
 size_t LiveCount() { return live_count.load(std::memory_order_relaxed); }
 
