@@ -27,8 +27,7 @@ KVNEntityHandle HandleOf(const kernel::Weak<T>& object) {
 // Null for a null, foreign or stale handle, and for an object of another kind.
 template <class T = kernel::Object>
 T* Find(KVNEntityHandle handle) {
-  kernel::heap::Family family = kernel::heap::kProcess;
-  kernel::Object* const object = kernel::heap::Find(reinterpret_cast<kernel::Handle>(handle), family);
+  const auto [object, family] = kernel::heap::FindMember(reinterpret_cast<kernel::Handle>(handle));
   kernel::heap::Call::Meet(family);
   return kernel::As<T>(object);
 }

@@ -163,11 +163,13 @@ const Color* GraphicsTables::ColorAt(uint32_t index) const { return index % 3 ==
 
 template <class Values, class Entry, class Index, class Make>
 uint32_t GraphicsTables::AddOnce(const Values& values, const Entity* details, Table<Entry>& table, Index& known,
-                                 Make&& make) {
+                                 Make&& make, uint32_t limit) {
   const std::lock_guard lock(tables_mutex);
+  const bool is_full = table.entries_.IsFull(limit);
   const auto found = known.find(values);
-  if (found != known.end() && SaysAll(*table.At(found->second), details))
-    return table.Use(found->second), found->second;
+  if (found != known.end() && (is_full || SaysAll(*table.At(found->second), details)))
+    return Use(table.ThingAt(found->second)), found->second;
+  if (is_full) return kNoIndex;
   auto entry = make();
   if (details) entry->CopyDetails(*details);
   const uint32_t index = table.Add(std::move(entry));
@@ -175,27 +177,27 @@ uint32_t GraphicsTables::AddOnce(const Values& values, const Entity* details, Ta
   return index;
 }
 
-// For a table whose indexes have 16 bits.
-template <class Values, class Entry, class Index>
-uint16_t GraphicsTables::AddShort(const Values& values, const Entity* details, Table<Entry>& table, Index& known,
-                                  const char* what) {
-  const std::lock_guard lock(tables_mutex);
-  const bool is_full = table.entries_.IsFull(Graphics::kNone);
-  if (!is_full || known.contains(values))
-    return static_cast<uint16_t>(
-        AddOnce(values, is_full ? nullptr : details, table, known, [&] { return Make<Entry>(values); }));
+namespace {
+
+// For tables whose indexes have 16 bits: Graphics::kNone when they are full.
+uint16_t Short(uint32_t index, const char* what) {
   thread_local uint64_t last_call = ~uint64_t{0};
-  if (std::exchange(last_call, heap::Call::Number()) != heap::Call::Number())
+  if (index == kNoIndex && std::exchange(last_call, heap::Call::Number()) != heap::Call::Number())
     Report(Severity::Warning, std::string("More than 65535 different ") + what + ": further ones are left out");
-  return Graphics::kNone;
+  return static_cast<uint16_t>(index);
 }
 
+}  // namespace
+
 uint16_t GraphicsTables::AddStyle(const Style& style, const Entity* details) {
-  return AddShort(style, details, styles, known_->styles, "styles");
+  const auto make = [&] { return Make<LineStyle>(style); };
+  return Short(AddOnce(style, details, styles, known_->styles, make, Graphics::kNone), "styles");
 }
 
 uint16_t GraphicsTables::AddPhysicalMaterial(const PhysicalMaterialValues& material) {
-  return AddShort(material, nullptr, physical_materials, known_->physical_materials, "physical materials");
+  const auto make = [&] { return Make<PhysicalMaterial>(material); };
+  return Short(AddOnce(material, nullptr, physical_materials, known_->physical_materials, make, Graphics::kNone),
+               "physical materials");
 }
 
 const Style* GraphicsTables::StyleAt(uint32_t index) const {
@@ -252,7 +254,7 @@ uint32_t GraphicsTables::AddSharedPicture(PictureValues picture, std::string_vie
   if (const auto known = known_->pictures.find(hash); known != known_->pictures.end()) {
     const Picture& other = *pictures.At(known->second);
     if (Fields(other.values) == Fields(picture) && other.name() == name && other.attributes().empty())
-      return pictures.Use(known->second), known->second;
+      return Use(pictures.ThingAt(known->second)), known->second;
   }
   const uint32_t index = AddPicture(std::move(picture));
   known_->pictures.insert_or_assign(hash, index);
@@ -305,7 +307,7 @@ uint32_t Table<Entry>::Add(Ref<Entry> entry) {
   const uint32_t first = FirstPlaceFor(*entry);
   const uint32_t index = entries_.Add(std::move(entry), first);
   if constexpr (std::is_same_v<Entry, Picture>) new_pictures.push_back(index);
-  Use(index);
+  Tables().Use(ThingAt(index));
   return index;
 }
 

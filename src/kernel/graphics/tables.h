@@ -170,9 +170,8 @@ class GraphicsTables final : public Of<Object, Kind::GraphicsTables> {
   std::unordered_set<uint64_t> UsedThings() const;
   size_t CountObjects() const;
   template <class Values, class Entry, class Index, class Make>
-  uint32_t AddOnce(const Values& values, const Entity* details, Table<Entry>& table, Index& known, Make&& make);
-  template <class Values, class Entry, class Index>
-  uint16_t AddShort(const Values& values, const Entity* details, Table<Entry>& table, Index& known, const char* what);
+  uint32_t AddOnce(const Values& values, const Entity* details, Table<Entry>& table, Index& known, Make&& make,
+                   uint32_t limit = kNoIndex);
 
   Places<Color> colors_;
   struct Known;  // the indexes of what is in the tables, by its values

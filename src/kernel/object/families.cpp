@@ -1,5 +1,6 @@
 #include "kernel/object/families.h"
 
+#include <memory>
 #include <utility>
 #include <vector>
 
@@ -9,7 +10,7 @@ namespace {
 struct Entry {
   uint32_t members = 0;  // objects, the call that makes them, and families that united with this one
   Family heir = kProcess;
-  std::unordered_set<uint64_t> used;
+  std::unique_ptr<std::unordered_set<uint64_t>> used;  // most families that hosts make use nothing
 };
 
 struct Families {
@@ -66,7 +67,8 @@ void Call::MeetAnother(Family family) {
 // Which lasts until the call ends.
 Family FamilyOfCall() {
   auto& current = Call::current;
-  if (!current.is_running || current.is_member) return current.family;
+  if (!current.is_running) return kProcess;
+  if (current.is_member) return current.family;
   Families& all = All();
   if (!current.family || !all.entries[current.family].members) current.family = all.Add();
   ++all.entries[current.family].members;
@@ -86,21 +88,28 @@ void Leave(Family family) {
     Entry ended = std::exchange(all.entries[family], {});
     all.free.push_back(family);
     family = ended.heir;
-    if (family) all.entries[family].used.merge(ended.used);
+    if (!family || !ended.used) continue;
+    auto& used = all.entries[family].used;
+    if (used) used->merge(*ended.used);
+    else used = std::move(ended.used);
   }
 }
 
 bool Use(uint64_t thing) {
   const std::lock_guard lock(mutex);
   const Family family = FamilyOfCall();
-  if (family) All().entries[family].used.insert(thing);
-  return family;
+  if (!family) return false;
+  auto& used = All().entries[family].used;
+  if (!used) used = std::make_unique<std::unordered_set<uint64_t>>();
+  used->insert(thing);
+  return true;
 }
 
 std::unordered_set<uint64_t> UsedThings() {
   const std::lock_guard lock(mutex);
   std::unordered_set<uint64_t> used;
-  for (const Entry& family : All().entries) used.insert(family.used.begin(), family.used.end());
+  for (const Entry& family : All().entries)
+    if (family.used) used.insert(family.used->begin(), family.used->end());
   return used;
 }
 

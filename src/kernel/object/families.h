@@ -19,13 +19,13 @@ constexpr Family kProcess = 0;  // whose objects live as long as the process
 // A call of a host, with all calls within it. What is made outside of calls belongs to the process.
 class Call {
  public:
-  Call() : is_within_another_(current.is_running) {
-    if (!is_within_another_) current = {true, false, kProcess, kProcess, current.number + 1};
+  Call() : own_(current.is_running ? nullptr : &current) {
+    if (own_) *own_ = {true, false, kProcess, kProcess, own_->number + 1};
   }
   ~Call() {
-    if (is_within_another_) return;
-    current.is_running = false;
-    if (current.is_member) End();
+    if (!own_) return;
+    own_->is_running = false;
+    if (own_->is_member) End();
   }
   Call(const Call&) = delete;
 
@@ -50,11 +50,14 @@ class Call {
   static void End();
   friend Family FamilyOfCall();
 
-  const bool is_within_another_;
+  Current* const own_;  // null within another call
 };
 
-// As Find, with the family of the object.
-Object* Find(Handle handle, Family& family);
+struct Member {
+  Object* object = nullptr;
+  Family family = kProcess;
+};
+Member FindMember(Handle handle);  // as Find
 
 // The family of the call uses this from now on. False outside of calls.
 bool Use(uint64_t thing);

@@ -30,16 +30,12 @@ constexpr size_t kLargest = 4096;
 constexpr uint64_t kAddressBits = 48;
 constexpr uint16_t kLastGeneration = 0xffff;
 
-struct SlotState {
-  uint16_t generation;
-  Family family;
-};
-
 struct Chunk {
   Chunk* before;                     // in the order in which they were made
   uint32_t slot_size, first, count;  // first: offset of slot 0
   uint32_t inverse;                  // 2^32 / slot_size, since dividing takes longer than all else in a look-up
-  SlotState states[1];
+  Family* families;                  // of the slots; apart from their generations, which are asked for far more often
+  uint16_t generations[1];
 
   char* Slot(uint32_t i) { return reinterpret_cast<char*>(this) + first + size_t{i} * slot_size; }
 };
@@ -87,7 +83,8 @@ constinit char *reserved, *reserved_end;
 struct Place {
   Chunk* chunk;
   uint32_t slot;
-  SlotState& state() const { return chunk->states[slot]; }
+  uint16_t& generation() const { return chunk->generations[slot]; }
+  Family& family() const { return chunk->families[slot]; }
 };
 
 // False for any address that is not the start of a slot.
@@ -116,12 +113,15 @@ void Reserve() {
 Chunk* NewChunk(size_t slot_size) {
   if (reserved == reserved_end) Reserve();
   auto* chunk = reinterpret_cast<Chunk*>(reserved);
-  const size_t header = offsetof(Chunk, states);
-  const size_t count = (kChunk - header - kStep) / (slot_size + sizeof(SlotState));
+  const auto aligned = [](size_t size) { return (size + kStep - 1) & ~(kStep - 1); };
+  const size_t header = offsetof(Chunk, generations);
+  const size_t count = (kChunk - header - 2 * kStep) / (slot_size + sizeof(uint16_t) + sizeof(Family));
+  const size_t families = aligned(header + count * sizeof(uint16_t));
   chunk->slot_size = static_cast<uint32_t>(slot_size);
   chunk->inverse = static_cast<uint32_t>((uint64_t{1} << 32) / slot_size + 1);
   chunk->count = static_cast<uint32_t>(count);
-  chunk->first = static_cast<uint32_t>((header + count * sizeof(SlotState) + kStep - 1) & ~(kStep - 1));
+  chunk->first = static_cast<uint32_t>(aligned(families + count * sizeof(Family)));
+  chunk->families = reinterpret_cast<Family*>(reserved + families);
   chunk->before = last_chunk.load(std::memory_order_relaxed);
   chunks.Add(chunk);
   reserved += kChunk;
@@ -137,7 +137,7 @@ Chunk* NewChunk(size_t slot_size) {
 
 Family* FamilyOf(const Object* object) {
   Place place;
-  return Locate(reinterpret_cast<uintptr_t>(object), place) ? &place.state().family : nullptr;
+  return Locate(reinterpret_cast<uintptr_t>(object), place) ? &place.family() : nullptr;
 }
 
 void* Allocate(size_t bytes) {
@@ -156,8 +156,8 @@ void* Allocate(size_t bytes) {
   if (slot == size_class.free) size_class.free = size_class.free->next;
   Place place;
   Locate(reinterpret_cast<uintptr_t>(slot), place);
-  ++place.state().generation;
-  place.state().family = family;
+  ++place.generation();
+  place.family() = family;
   live_count.fetch_add(1, std::memory_order_relaxed);
   return slot;
 }
@@ -167,13 +167,13 @@ void Release(void* object) {
   Place place;
   if (!Locate(reinterpret_cast<uintptr_t>(object), place)) return;
   live_count.fetch_sub(1, std::memory_order_relaxed);
-  Leave(place.state().family);
+  Leave(place.family());
   const size_t slot_size = place.chunk->slot_size;
   // A slot whose generations are used up stays empty: an old handle must never fit again.
-  if (place.state().generation == kLastGeneration) {
-    place.state().generation = 0;
+  if (place.generation() == kLastGeneration) {
+    place.generation() = 0;
   } else {
-    ++place.state().generation;
+    ++place.generation();
     auto* free = static_cast<FreeSlot*>(object);
     free->next = classes[slot_size / kStep].free;
     classes[slot_size / kStep].free = free;
@@ -201,22 +201,18 @@ Handle HandleOf(const Object* object) {
   Place place;
   const auto address = reinterpret_cast<uintptr_t>(object);
   if (!object || !Locate(address, place)) return 0;
-  return Handle{place.state().generation} << kAddressBits | address;
+  return Handle{place.generation()} << kAddressBits | address;
 }
 
-Object* Find(Handle handle, Family& family) {
+Member FindMember(Handle handle) {
   Place place;
   const uintptr_t address = handle & ((Handle{1} << kAddressBits) - 1);
   const auto generation = static_cast<uint16_t>(handle >> kAddressBits);
-  if (!(generation & 1) || !Locate(address, place) || place.state().generation != generation) return nullptr;
-  family = place.state().family;
-  return reinterpret_cast<Object*>(address);
+  if (!(generation & 1) || !Locate(address, place) || place.generation() != generation) return {};
+  return {reinterpret_cast<Object*>(address), place.family()};
 }
 
-Object* Find(Handle handle) {
-  Family family;
-  return Find(handle, family);
-}
+Object* Find(Handle handle) { return FindMember(handle).object; }
 
 size_t LiveCount() { return live_count.load(std::memory_order_relaxed); }
 
@@ -224,7 +220,7 @@ void DeleteFreeStanding() {
   std::vector<Handle> free_standing;
   for (Chunk* chunk = last_chunk.load(std::memory_order_acquire); chunk; chunk = chunk->before)
     for (uint32_t i = 0; i < chunk->count; ++i) {
-      if (!(chunk->states[i].generation & 1)) continue;
+      if (!(chunk->generations[i] & 1)) continue;
       const auto* object = reinterpret_cast<const Object*>(chunk->Slot(i));
       if (object->IsFreeStanding()) free_standing.push_back(HandleOf(object));
     }

@@ -62,7 +62,9 @@ class Of : public Base {
 
 template <class T>
 bool Is(const Object* object) {
-  return object && object->kind() >= T::kKind && object->kind() <= LastOf(T::kKind);
+  if (!object) return false;
+  const Kind kind = object->kind();  // once: it costs more than all else in finding the object of a handle
+  return kind >= T::kKind && kind <= LastOf(T::kKind);
 }
 
 // Null when the object is null or of another kind.

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "kernel/object/entity.h"
+#include "kernel/object/families.h"
 
 namespace kvn::kernel {
 namespace {
@@ -53,6 +54,17 @@ TEST(HeapTest, DeletesWhatNobodyHolds) {
   EXPECT_EQ(heap::LiveCount(), before + 5001);
   heap::DeleteFreeStanding();
   EXPECT_EQ(heap::LiveCount(), before + 1);
+}
+
+TEST(HeapTest, WhatIsMadeAfterACallIsNoneOfItsFamily) {
+  Ref<Part> within;
+  {
+    const heap::Call call;
+    within = Make<Part>();
+  }
+  const Ref<Part> after = Make<Part>();
+  EXPECT_NE(*heap::FamilyOf(within.get()), heap::kProcess);
+  EXPECT_EQ(*heap::FamilyOf(after.get()), heap::kProcess);
 }
 
 class Link final : public Of<Object, Kind::Object> {

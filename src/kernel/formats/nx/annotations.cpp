@@ -80,19 +80,13 @@ class Reader {
  private:
   // --- objects
 
-  const StoredObject& ObjectAt(size_t object) const {
-    if (object >= store_.objects().size()) throw ReadFailure{};
-    return store_.objects()[object];
-  }
-
   Record RecordOf(size_t object) const {
     StoredInput in(store_, object);
     return ReadRecord(in);
   }
 
   bool IsWanted(size_t object) const {
-    if (object >= store_.objects().size()) return false;
-    const std::string_view kind = store_.objects()[object].kind;
+    const std::string_view kind = store_.KindOf(object);
     return IsAnnotation(kind) || (kind == "Annot::BasicNote" && !symbols_.IsWithinAnother(object));
   }
 
@@ -105,7 +99,7 @@ class Reader {
   // --- annotations
 
   Ref<AnnotationItem> ItemOf(size_t object, const std::vector<const Camera*>& viewers) try {
-    const std::string_view kind = ObjectAt(object).kind;
+    const std::string_view kind = store_.KindOf(object);
     StoredInput in(store_, object);
     const Record record = ReadRecord(in);
     AnnotationSketch sketch{
@@ -215,7 +209,7 @@ class Reader {
   // How far in front of the model's origin its plane lies. The last values of a text are always as long.
   double DepthOf(size_t text) const {
     constexpr size_t kFromEnd = 42, kDepth = 8;
-    const std::string_view bytes = ObjectAt(text).bytes;
+    const std::string_view bytes = text == kNone ? std::string_view() : store_.objects()[text].bytes;
     if (bytes.size() < kFromEnd) throw ReadFailure{};
     const auto depth = LittleEndian<float>(bytes, bytes.size() - kFromEnd + kDepth);
     if (!std::isfinite(depth)) throw ReadFailure{};
@@ -227,7 +221,7 @@ class Reader {
     if (!record.written.empty()) return std::move(record.written);
     std::vector<std::string> lines;
     for (const size_t line : record.links) {
-      if (line == kNone || ObjectAt(line).kind != "PMTEXT") continue;
+      if (store_.KindOf(line) != "PMTEXT") continue;
       StoredInput in(store_, line);
       ReadRecord(in);
       ReadLook(in);

@@ -5,8 +5,6 @@
 namespace kvn::kernel::nx {
 namespace {
 
-constexpr size_t kNone = StoredInput::kNone;
-
 // The point that a line begins or ends with stands behind how it is drawn.
 size_t ReadPoint(StoredInput& in) {
   in.Kind(), in.Kind(), in.Long();
@@ -64,7 +62,7 @@ Vec3 Leaders::PointOf(size_t object) const {
     in.Byte(), in.Object();
     if (kind == "Annot::PointAssociativity") {
       const size_t point = in.Object();
-      if (point == kNone || store_.objects()[point].kind != "POINT") throw ReadFailure{};
+      if (store_.KindOf(point) != "POINT") throw ReadFailure{};
       return PointOf(point);
     }
   } else {

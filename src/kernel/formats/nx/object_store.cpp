@@ -46,7 +46,7 @@ class StoreReader {
     for (uint32_t i = 0; i < object_count; ++i) starts.push_back(Whole());
     starts.push_back(end);
     for (uint32_t kind = 0; kind < kind_count; ++kind)
-      for (uint32_t i = 0; i < (IsObject(kind) ? counts[kind] : 0); ++i) {
+      for (uint32_t left = IsObject(kind) ? counts[kind] : 0; left > 0; --left) {
         const size_t object = store_.objects_.size();
         if (object >= object_count || starts[object] > starts[object + 1] || starts[object + 1] > bytes_.size())
           throw ReadFailure{};

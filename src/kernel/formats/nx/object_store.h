@@ -31,6 +31,10 @@ class ObjectStore {
   explicit ObjectStore(std::string_view model);
 
   const std::vector<StoredObject>& objects() const { return objects_; }
+  // Nothing for StoredInput::kNone.
+  std::string_view KindOf(size_t object) const {
+    return object < objects_.size() ? objects_[object].kind : std::string_view();
+  }
   std::string_view KindNumbered(uint32_t number) const;  // from 1 on
   std::string_view FieldNumbered(uint32_t number) const;
   uint32_t version() const { return version_; }

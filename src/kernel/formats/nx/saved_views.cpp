@@ -13,10 +13,6 @@
 namespace kvn::kernel::nx {
 namespace {
 
-std::string_view KindOf(const ObjectStore& store, size_t object) {
-  return object < store.objects().size() ? store.objects()[object].kind : std::string_view();
-}
-
 void CheckAxes(const Placement& plane) {
   constexpr double kSkew = 1e-3;
   if (std::abs(Length(plane.x) - 1) > kSkew || std::abs(Length(plane.y) - 1) > kSkew ||
@@ -33,7 +29,7 @@ Ref<SurfacePlane> ReadSection(StoredInput& in) {
   for (int i = 0; i < 3; ++i) section.Long();
   section.Pass(4), section.Long(), section.Long();
   const size_t cut = section.Object();
-  if (KindOf(store, cut) != "Display::ClipPlane") throw ReadFailure{};
+  if (store.KindOf(cut) != "Display::ClipPlane") throw ReadFailure{};
   StoredInput values(store, cut);
   values.Number();
   Placement plane;
@@ -72,7 +68,7 @@ class ViewReader {
     const std::string_view kind = store_.KindNumbered(in_.Kind());
 
     StoredView stored;
-    const auto is_annotation = [&](size_t member) { return IsAnnotation(KindOf(store_, member)); };
+    const auto is_annotation = [&](size_t member) { return IsAnnotation(store_.KindOf(member)); };
     if (kind == "VIEW_canned" && std::ranges::none_of(record_.members, is_annotation)) return stored;
     const Vec3 middle = pose.x * -moved.x + pose.y * -moved.y + pose.Z() * -moved.z;
     stored.view = MakeSavedView(name, ParallelCamera(middle, pose, std::max(halves[0], halves[1])));
@@ -152,7 +148,7 @@ void FitOutdatedViews(PartDefinition& part, const Rooms& rooms) {
 }
 
 Placement ReadAxes(const ObjectStore& store, size_t matrix) {
-  if (KindOf(store, matrix) != "MATRIX") throw ReadFailure{};
+  if (store.KindOf(matrix) != "MATRIX") throw ReadFailure{};
   StoredInput in(store, matrix);
   in.Short(), in.Short(), in.Object();
   for (int i = 0; i < 5; ++i) in.Short();

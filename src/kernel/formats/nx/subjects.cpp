@@ -9,10 +9,6 @@ namespace {
 
 constexpr size_t kNone = StoredInput::kNone;
 
-std::string_view KindOf(const ObjectStore& store, size_t object) {
-  return object < store.objects().size() ? store.objects()[object].kind : std::string_view();
-}
-
 // Points and curves that follow others, and how many numbers stand before these.
 struct Rule {
   std::string_view kind;
@@ -25,7 +21,7 @@ constexpr Rule kRules[] = {{"Annot::LineOnObject", 0},         {"Annot::ArcOnObj
 
 // What a point or curve was made from; kNone where nobody here knows.
 size_t SourceOf(const ObjectStore& store, size_t object) {
-  const std::string_view kind = KindOf(store, object);
+  const std::string_view kind = store.KindOf(object);
   const bool is_point = kind == "POINT", is_arc = kind == "ARC";
   if (!is_point && !is_arc && kind != "WireFrame::Line") return kNone;
   StoredInput in(store, object);
@@ -49,7 +45,7 @@ size_t SourceOf(const ObjectStore& store, size_t object) {
 }  // namespace
 
 std::optional<StoredPiece> PieceOf(const ObjectStore& store, size_t object) {
-  const std::string_view kind = KindOf(store, object);
+  const std::string_view kind = store.KindOf(object);
   StoredPiece piece{};
   if (kind == "Solid::Face") piece.kind = StoredPiece::Face;
   else if (kind == "Solid::Edge") piece.kind = StoredPiece::Edge;
@@ -78,7 +74,7 @@ void Subjects::ReadDefinition(size_t definition) {
   in.List([&] { in.Object(); });
   in.Short();
   const size_t set = in.Object();
-  if (KindOf(store_, set) == "SMSP_GEOM") in.List([&] { stated_[in.Object()] = set; });
+  if (store_.KindOf(set) == "SMSP_GEOM") in.List([&] { stated_[in.Object()] = set; });
 }
 
 std::vector<StoredPiece> Subjects::Of(size_t annotation, size_t association) {
@@ -104,11 +100,11 @@ void Subjects::AddStated(size_t set) {
 }
 
 void Subjects::AddMeasured(size_t association, int depth) {
-  if (KindOf(store_, association) != "Annot::Association") return;
+  if (store_.KindOf(association) != "Annot::Association") return;
   StoredInput in(store_, association);
   in.List([&] {
     const size_t link = in.Object();
-    const std::string_view kind = KindOf(store_, link);
+    const std::string_view kind = store_.KindOf(link);
     if (!kind.ends_with("Associativity") || kind == "Annot::LeaderAssociativity") return;
     StoredInput target(store_, link);
     Record record;
@@ -127,7 +123,7 @@ void Subjects::AddSource(size_t object, int depth) {
   if (object == kNone || depth > kDeepest) return;
   if (const auto piece = PieceOf(store_, object)) {
     if (std::ranges::find(found_, *piece) == found_.end()) found_.push_back(*piece);
-  } else if (KindOf(store_, object) == "Annot::DraftPoint") {
+  } else if (store_.KindOf(object) == "Annot::DraftPoint") {
     StoredInput in(store_, object);
     if (!ReadRecord(in).is_whole) return;
     AddMeasured(ReadAnnotation(in).association, depth + 1);

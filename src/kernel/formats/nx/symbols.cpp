@@ -82,7 +82,7 @@ const StoredSymbol* Symbols::Find(const Places& places, size_t object) const {
 }
 
 std::vector<Vec3> ReadLine(const ObjectStore& store, size_t line) {
-  const std::string_view kind = line == StoredInput::kNone ? std::string_view() : store.objects()[line].kind;
+  const std::string_view kind = store.KindOf(line);
   const bool is_arc = kind == "ARC";
   if (!is_arc && kind != "WireFrame::Line") return {};
   StoredInput in(store, line);
