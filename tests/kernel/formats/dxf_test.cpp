@@ -105,6 +105,7 @@ INSTANTIATE_TEST_SUITE_P(
                   {3, 2},
                   {0, 0},
                   12},
+        CurveCase{"Dot", "LWPOLYLINE|90|2|10|1|20|2|10|1|20|2|", Kind::CurveLine, {1, 2}, {1, 2}, {1, 2}, 0},
         CurveCase{"OldPolyline",
                   "POLYLINE|66|1|70|0|0|VERTEX|10|0|20|0|0|VERTEX|10|2|20|0|0|VERTEX|10|2|20|2|0|SEQEND|",
                   Kind::CurvePolyline,
@@ -186,13 +187,17 @@ TEST(DxfTest, ColorsComeFromRecordsAndLayers) {
                         "0|LAYER|2|Defpoints|") +
                 Section("ENTITIES",
                         "0|CIRCLE|8|AXES|40|1|0|CIRCLE|8|axes|62|21|40|1|0|CIRCLE|420|1193046|40|1|0|CIRCLE|8|off|40|1|"
-                        "0|CIRCLE|40|1|440|33554559|0|CIRCLE|8|Defpoints|40|1|"));
+                        "0|CIRCLE|40|1|440|33554559|0|CIRCLE|8|Defpoints|40|1|0|CIRCLE|62|255|40|1|"
+                        "0|HATCH|420|16777215|70|1|91|1|92|2|72|0|73|1|93|3|10|0|20|0|10|4|20|0|10|4|20|4|"));
   ASSERT_TRUE(model);
   const auto& entities = BlockOf(*model).entities;
   EXPECT_EQ(ColorOf(*entities.at(0)), (Color{1, 0.5f, 0}));
   EXPECT_EQ(ColorOf(*entities[1]), (Color{1, 0.625f, 0.5f}));
   EXPECT_EQ(ColorOf(*entities[2]), (Color{0x12 / 255.f, 0x34 / 255.f, 0x56 / 255.f}));
   for (const size_t hidden : {3, 5}) EXPECT_FALSE(entities.at(hidden)->graphics()->behaviour & GraphicsBehaviourShow);
+  EXPECT_EQ(ColorOf(*entities.at(6)), (Color{0, 0, 0})) << "white lines are seen on white";
+  const auto* fill = As<SolidPattern>(Tables().fill_patterns.At(As<FilledArea>(entities.at(7).get())->pattern));
+  EXPECT_EQ(*Tables().ColorAt(fill->color), (Color{1, 1, 1})) << "white areas hide";
   const Style& style = *Tables().StyleAt(entities[0]->graphics()->style);
   EXPECT_EQ(style.width, 0.5f);
   EXPECT_THAT(Tables().line_patterns.At(style.pattern)->values.lengths, ElementsAre(0.5f, 0.25f));
@@ -204,10 +209,11 @@ TEST(DxfTest, ColorsComeFromRecordsAndLayers) {
 TEST(DxfTest, HatchesHaveClosedBoundaries) {
   const Ref<ModelFile> model = ReadLines(Section(
       "ENTITIES",
-      // A square with a round hole, which runs clockwise.
+      // A square with a round hole, which runs clockwise and has an edge without a length.
       "0|HATCH|10|0|20|0|30|0|2|SOLID|62|1|70|1|71|0|91|2|92|3|72|0|73|1|93|4|10|0|20|0|10|4|20|0|10|4|20|4|10|0|20|4|"
       "97|"
-      "0|92|16|93|2|72|2|10|2|20|2|40|1|50|0|51|180|73|0|72|2|10|2|20|2|40|1|50|180|51|360|73|0|97|0|75|1|76|1|98|0|"
+      "0|92|16|93|3|72|1|10|3|20|2|11|3|21|2|72|2|10|2|20|2|40|1|50|0|51|180|73|0|72|2|10|2|20|2|40|1|50|180|51|360|73|"
+      "0|97|0|75|1|76|1|98|0|"
       "0|HATCH|10|0|20|0|30|0|2|ANSI31|70|0|91|1|92|3|72|1|73|1|93|2|10|0|20|0|42|1|10|2|20|0|42|1|97|0|75|0|78|1|53|"
       "45|43|"
       "0|44|0|45|-3|46|3|79|0|"

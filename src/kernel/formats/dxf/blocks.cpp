@@ -258,7 +258,9 @@ void BlockBuilder::AddHatch(const Record& record, const Look& look, FlatBlock& r
   if (boundaries.empty()) return content_.LeaveOut(record.type);
   const auto mode = static_cast<FillMode>(std::clamp(record.Integer(75), 0, 2));
   const Vec3 place = SamplesOf(*boundaries[0])[0];
-  const uint32_t pattern = record.Integer(70) ? SolidOf(look) : HatchingOf(record, look, {place.x, place.y});
+  Look filled = look;
+  if (look.is_white) filled.color = Tables().AddColor({1, 1, 1});
+  const uint32_t pattern = record.Integer(70) ? SolidOf(filled) : HatchingOf(record, look, {place.x, place.y});
   AddArea(std::move(boundaries), mode, pattern, look, result);
 }
 
