@@ -220,10 +220,13 @@ TEST(DwgTest, EntitiesOfOtherPrograms) {
   };
   const std::string commands = command(29, BytesOf<double>(1, 0, 0, 7, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1)) +
                                command(6, BytesOf(2, BytesOf<double>(0, 0, 0, 10, 20, 0))) + command(31, "") +
-                               command(2, BytesOf<double>(0, 0, 0, 3, 0, 0, 1));
+                               command(2, BytesOf<double>(0, 0, 0, 3, 0, 0, 1)) +
+                               // White areas only hide what lies below.
+                               command(22, BytesOf(0xc2ffffffu)) +
+                               command(7, BytesOf(3, BytesOf<double>(0, 0, 0, 50, 0, 0, 0, 50, 0)));
   EXPECT_EQ(read({}).status, ReadStatus::CannotRead);
   EXPECT_EQ(read(command(1, "").substr(0, 8)).status, ReadStatus::CannotRead);
-  const LoadedModel loaded = read(BytesOf(static_cast<uint32_t>(commands.size() + 8), 4, commands));
+  const LoadedModel loaded = read(BytesOf(static_cast<uint32_t>(commands.size() + 8), 6, commands));
   ASSERT_EQ(loaded.status, ReadStatus::Read);
   const Box box = BoxOf(FirstItem(Child(*loaded.model->roots.at(0), 0)));
   EXPECT_NEAR(box.min.x, -3, 0.1);
@@ -245,7 +248,7 @@ TEST(DwgTest, EntitiesOfOtherPrograms) {
 
   // DXF files have the same in digits.
   std::string digits;
-  for (const char byte : BytesOf(static_cast<uint32_t>(commands.size() + 8), 4, commands))
+  for (const char byte : BytesOf(static_cast<uint32_t>(commands.size() + 8), 6, commands))
     for (const int shift : {4, 0}) digits += "0123456789ABCDEF"[byte >> shift & 15];
   const std::string text = "0\nSECTION\n2\nENTITIES\n0\nAECC_PIPE\n100\nAcDbEntity\n8\nSteel\n160\n" +
                            std::to_string(digits.size() / 2) + "\n310\n" + digits.substr(0, 250) + "\n310\n" +
