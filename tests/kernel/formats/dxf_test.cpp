@@ -241,15 +241,15 @@ TEST(DxfTest, HatchesHaveClosedBoundaries) {
 }
 
 TEST(DxfTest, TextsLoseTheirCodes) {
-  const Ref<ModelFile> model = ReadLines(
-      Section("ENTITIES",
-              "0|TEXT|10|1|20|2|40|3|1|%%c20 %%p0.1|"
-              "0|MTEXT|10|0|20|0|40|1|71|7|3|{\\fArial;One} \\H2x;two\\Pthree|1| \\S1^2;\\P7{\\H1x;\\S3/4;}\"|"));
+  const Ref<ModelFile> model = ReadLines(Section(
+      "ENTITIES",
+      "0|TEXT|10|1|20|2|40|3|1|%%c20 %%p0.1|"
+      "0|MTEXT|10|0|20|0|40|1|71|7|3|{\\fArial;One} \\H2x;two\\Pthree|1| \\S1^2; m\\S2^ ;\\P7{\\H1x;\\S3/4;}\"|"));
   ASSERT_TRUE(model);
   const auto& markups = BlockOf(*model).markups;
   ASSERT_THAT(markups, SizeIs(2));
   EXPECT_THAT(As<TextMarkup>(markups.front().get())->texts, ElementsAre("⌀20 ±0.1"));
-  EXPECT_THAT(As<TextMarkup>(markups.back().get())->texts, ElementsAre("One two", "three 1/2", "7 3/4\""));
+  EXPECT_THAT(As<TextMarkup>(markups.back().get())->texts, ElementsAre("One two", "three 1/2 m2", "7 3/4\""));
 }
 
 TEST(DxfTest, FontsForTolerancesHaveSigns) {

@@ -90,6 +90,9 @@ class Parser {
     const std::string& before = text_.empty() && !pieces_.empty() ? pieces_.back().text : text_;
     const bool is_fraction = value.find('^') == std::string_view::npos;
     if (is_fraction && !before.empty() && before.back() >= '0' && before.back() <= '9') text_ += ' ';
+    // What stands alone, as that of m², has a blank below.
+    const size_t start = std::min(value.find_first_not_of(" ^"), value.size());
+    value = value.substr(start, value.find_last_not_of(" ^") + 1 - start);
     for (const char part : value) text_ += part == '^' || part == '#' ? '/' : part;
   }
 
