@@ -323,12 +323,14 @@ TEST(DxfTest, LeadersPointFromTheirNotes) {
               "0|MULTILEADER|100|AcDbMLeader|300|CONTEXT_DATA{|41|1|140|2|304|Weld|12|10|22|0|13|1|23|0|302|LEADER{|"
               "290|1|291|1|10|5|20|0|11|1|21|0|40|2|304|LEADER_LINE{|10|0|20|5|30|0|305|}|303|}|301|}|170|1|"
               "0|LEADER|3|fine|10|0|20|0|10|-9|20|0|"
-              "0|MULTILEADER|100|AcDbMLeader|300|CONTEXT_DATA{|296|1|341|2A|15|9|16|2|26|2|36|2|301|}|330|3A|302|17|"));
+              "0|MULTILEADER|100|AcDbMLeader|300|CONTEXT_DATA{|296|1|341|2A|15|9|16|2|26|2|36|2|301|}|330|3A|302|17|"
+              "0|MULTILEADER|60|1|100|AcDbMLeader|300|CONTEXT_DATA{|41|1|304|Hidden|301|}|"));
   ASSERT_TRUE(model);
   const DrawingBlock& block = BlockOf(*model);
   ASSERT_THAT(block.entities, SizeIs(4));
   EXPECT_EQ(As<CurvePolyline>(&CurveAt(block, 0))->points, (std::vector<Vec3>{{0, 5, 0}, {5, 0, 0}, {7, 0, 0}}));
   EXPECT_THAT(As<TextMarkup>(block.markups.at(0).get())->texts, ElementsAre("Weld"));
+  EXPECT_FALSE(block.markups.at(1)->graphics()->behaviour & GraphicsBehaviourShow);
   const auto arrow = [&](size_t i) {
     return As<CurvePolyline>(As<FilledArea>(block.entities[i].get())->boundaries.at(0).get())->points;
   };

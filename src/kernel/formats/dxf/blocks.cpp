@@ -187,7 +187,9 @@ void BlockBuilder::AddInsert(const Record& record, const Look& look, FlatBlock& 
 // --- leaders with notes
 
 void BlockBuilder::AddNotedLeader(const Record& record, const Look& look, FlatBlock& result) {
-  const NotedLeader leader = NotedLeaderOf(record, content_.file);
+  NotedLeader leader = NotedLeaderOf(record, content_.file);
+  for (std::vector<Group>* part : {&leader.note, &leader.insert})
+    if (!part->empty() && !look.shown) part->push_back({60, {}, 1});
   for (const std::vector<Vec3>& points : leader.lines) {
     const Ref<Curve> line = MakePolyline(points, false);
     if (!line) continue;
