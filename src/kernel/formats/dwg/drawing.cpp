@@ -109,7 +109,8 @@ class Converter : public Names {
           names_[handle] = std::move(name);
         }
         if (is_table || kind == Layout || directory_.ClassOf(kind) == "LAYOUT" ||
-            directory_.ClassOf(kind) == "IMAGEDEF" || directory_.ClassOf(kind) == "SPATIAL_FILTER")
+            directory_.ClassOf(kind) == "IMAGEDEF" || directory_.ClassOf(kind) == "SPATIAL_FILTER" ||
+            directory_.ClassOf(kind) == "SORTENTSTABLE")
           objects_.push_back(std::move(entry));
       });
     for (Block& block : blocks_) {
@@ -347,10 +348,20 @@ class Converter : public Names {
           out_.PutHandle(5, entry.handle), out_.PutText(1, entry.ReadText());
         } else if (directory_.ClassOf(entry.kind) == "SPATIAL_FILTER") {
           out_.Begin("SPATIAL_FILTER");
+        } else if (directory_.ClassOf(entry.kind) == "SORTENTSTABLE") {
+          WriteOrder(entry);
         } else if (entry.kind == Layout || directory_.ClassOf(entry.kind) == "LAYOUT") {
           WriteLayout(entry);
         }
       });
+  }
+
+  void WriteOrder(Entry& entry) {
+    std::vector<Handle> order(entry.data.Count(8));
+    for (Handle& handle : order) handle = entry.data.Reference();
+    entry.ReadHandle();  // the block
+    out_.Begin("SORTENTSTABLE");
+    for (const Handle handle : order) out_.PutHandle(331, entry.ReadHandle()), out_.PutHandle(5, handle);
   }
 
   void WriteLayout(Entry& entry) {
