@@ -277,17 +277,19 @@ TEST(DxfTest, FontsForTolerancesHaveSigns) {
 
 TEST(DxfTest, CodesChangeHowTextsLook) {
   const Ref<ModelFile> model =
-      ReadLines(Section("ENTITIES", "0|MTEXT|10|0|20|0|40|2|71|1|62|5|1|a b {\\C1;\\H2x;red} \\Lline\\P\\H1;small|"));
+      ReadLines(Section("TABLES", "0|STYLE|2|Standard|41|0.75|") +
+                Section("ENTITIES", "0|MTEXT|10|0|20|0|40|2|71|1|62|5|1|a b {\\C1;\\H2x;red} \\Lline\\P\\H1;small|"));
   ASSERT_TRUE(model);
   const auto& drawing = *As<TessellationMarkup>(BlockOf(*model).markups.at(0)->tessellation.get());
   std::vector<std::string> pieces;
   std::string look;
-  double height = 0, top = 0, hangs_from = -1;
+  double height = 0, top = 0, hangs_from = -1, stretch = 0;
   ForEachDrawing(drawing.codes, [&](const DrawingEntry& entry) {
     const auto numbers = CoordinatesOf(drawing, entry);
     if (entry.kind == Drawing::Color) look = *Tables().ColorAt(entry.codes[0]) == Color{1, 0, 0} ? "red" : "plain";
     if (entry.kind == Drawing::Font && fonts::FontOf(*FontOf(entry))->Has(fonts::Underlined)) look += " underlined";
-    if (entry.kind == Drawing::Matrix && !numbers.empty()) height = numbers[5], top = numbers[13] + height;
+    if (entry.kind == Drawing::Matrix && !numbers.empty())
+      height = numbers[5], top = numbers[13] + height, stretch = numbers[0] / height;
     if (entry.kind == Drawing::Text) {
       pieces.push_back(*TextOf(drawing, entry) + ", " + look + ' ' + std::to_string(std::lround(height)));
       if (pieces.size() == 2) hangs_from = top;
@@ -295,6 +297,7 @@ TEST(DxfTest, CodesChangeHowTextsLook) {
   });
   EXPECT_THAT(pieces,
               ElementsAre("a b, plain 2", "red, red 4", "line, plain underlined 2", "small, plain underlined 1"));
+  EXPECT_NEAR(stretch, 0.75, 1e-9);
 }
 
 TEST(DxfTest, TextsMayHaveColumnsOrParagraphsWithin) {

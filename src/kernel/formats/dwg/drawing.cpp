@@ -214,7 +214,8 @@ class Converter : public Names {
       }
       case TextStyle:
         begin("STYLE");
-        data.Few(2), data.Number(), data.Number(), data.Number(), data.Raw<uint8_t>(), data.Number();
+        data.Few(2), data.Number(), out_.Put(41, data.Number());
+        data.Number(), data.Raw<uint8_t>(), data.Number();
         out_.PutText(3, entry.ReadText());
         if (!entry.font.empty()) out_.PutText(1000, entry.font);
         break;
