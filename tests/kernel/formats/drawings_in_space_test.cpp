@@ -62,6 +62,22 @@ TEST(DrawingsInSpaceTest, LayersHaveTheirLinesAreasAndTexts) {
   EXPECT_NEAR(LengthOf(FirstItem(Child(root, 3))), 4 + 2 + 2 + 4, 1e-9);
 }
 
+// A house stands on its lawn, though that was drawn later and sent to the back. So it does where a model has heights.
+TEST(DrawingsInSpaceTest, AreasCoverThoseBehindThem) {
+  const std::string border = "|70|1|91|1|92|2|72|0|73|1|93|3|10|0|20|0|10|4|20|0|10|4|20|4|97|0|75|0";
+  for (const std::string mast : {"", "|0|LINE|8|Mast|10|0|20|0|30|0|11|0|21|0|31|9"}) {
+    const Ref<ModelFile> model =
+        Read("plan.dxf", "0|SECTION|2|ENTITIES|0|HATCH|5|A|8|House" + border + "|0|HATCH|5|B|8|Lawn" + border + mast +
+                             "|0|ENDSEC|0|SECTION|2|OBJECTS|"
+                             "0|SORTENTSTABLE|5|C|330|1F|331|B|5|1|0|ENDSEC|0|EOF|");
+    ASSERT_TRUE(model);
+    const ProductOccurrence& root = *model->roots.at(0);
+    const bool is_lawn_first = Child(root, 0).name() == "Lawn";
+    EXPECT_LT(BoxOf(FirstItem(Child(root, is_lawn_first ? 0 : 1))).max.z, 0);
+    EXPECT_EQ(BoxOf(FirstItem(Child(root, is_lawn_first ? 1 : 0))).min.z, 0);
+  }
+}
+
 // Each second row begins half a brick later, which patterns can't say of one family of lines.
 TEST(DrawingsInSpaceTest, BricksAreShifted) {
   const Ref<ModelFile> model =

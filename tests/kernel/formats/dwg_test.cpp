@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "base/report.h"
+#include "kernel/drawing/drawing.h"
 #include "kernel/formats/dwg/packed_pages.h"
 #include "kernel/formats/made_files.h"
 #include "kernel/geometry/curve.h"
@@ -40,7 +41,7 @@ class BitWriter {
 
 class Drawing {
  public:
-  static constexpr int kView = 500;
+  static constexpr int kView = 500, kScale = 501, kVariable = 502, kForScale = 503;
 
   template <class F>
   void Object(int kind, uint8_t handle, const std::vector<uint8_t>& references, F&& write) {
@@ -104,19 +105,24 @@ class Drawing {
     for (const char letter : std::string("AC1015")) head.Raw(letter);
     for (int i = 6; i < 19; ++i) head.Raw('\0');
     head.Raw(int16_t{30}), head.Raw(3);
-    BitWriter view_class;  // the section of classes, with one
-    view_class.bytes.resize(16), view_class.size = 128;
-    view_class.Raw(64), view_class.Short(kView), view_class.Short(0);
-    for (const char* name : {"", "", "ACIDBLOCKREFERENCE"}) view_class.Text(name);
-    view_class.Few(0, 1), view_class.Short(0x1f2);
-    view_class.bytes.resize(100);
+    constexpr uint32_t kSize = 200;
+    BitWriter classes;
+    classes.bytes.resize(16), classes.size = 128;
+    classes.Raw(kSize - 36);
+    int number = kView;
+    for (const char* type : {"ACIDBLOCKREFERENCE", "SCALE", "DICTIONARYVAR", "ACDB_TEXTOBJECTCONTEXTDATA_CLASS"}) {
+      classes.Short(number), classes.Short(0);
+      for (const char* name : {"", "", type}) classes.Text(name);
+      classes.Few(0, 1), classes.Short(number++ == kView ? 0x1f2 : 0x1f3);
+    }
+    classes.bytes.resize(kSize);
     const auto end = static_cast<uint32_t>(kStart + objects_.size());
     const auto end_of_map = static_cast<uint32_t>(end + map.size() + 2);
     for (const auto& [section, place, size] :
-         {std::tuple('\0', 0u, 0u), {'\1', end_of_map, 100u}, {'\2', end, static_cast<uint32_t>(map.size() + 2)}})
+         {std::tuple('\0', 0u, 0u), {'\1', end_of_map, kSize}, {'\2', end, static_cast<uint32_t>(map.size() + 2)}})
       head.Raw(section), head.Raw(place), head.Raw(size);
     head.bytes.resize(kStart);
-    return head.bytes + objects_ + map + "  " + view_class.bytes;
+    return head.bytes + objects_ + map + "  " + classes.bytes;
   }
 
  private:
@@ -191,6 +197,45 @@ TEST(DwgTest, ViewsOfModelsStandOnThePaper) {
   EXPECT_EQ(line.max, (Vec3{6, 9, 0}));
 }
 
+// Two lines are notes, one for the scale that the model has. Dictionaries lead from them to what tells of it.
+TEST(DwgTest, NotesForOtherScalesAreHidden) {
+  constexpr uint8_t kLayer = 1, kModel = 2, kNow = 3, kOther = 4, kVariables = 5, kScales = 8;
+  Drawing drawing;
+  drawing.Block(kModel, "*Model_Space", kNow, kOther);
+  for (const uint8_t line : {kNow, kOther})
+    drawing.Entity(19, line, 0, kLayer, {}, [](BitWriter& data) {
+      data.Few(1, 1);
+      for (const double end : {10, 20}) data.Raw(0.), data.Few(3, 2), data.Raw(end);
+      data.Few(3, 2);
+    });
+  const auto add_dictionary = [&](uint8_t handle, std::vector<uint8_t> references, std::vector<const char*> names) {
+    drawing.Object(42, handle, references, [&](BitWriter& data) {
+      data.Few(2, 2), data.Long(static_cast<int>(names.size())), data.Short(0), data.Raw('\0');
+      for (const char* name : names) data.Text(name);
+    });
+  };
+  add_dictionary(kVariables, {0, 0, 6, 7}, {"CANNOSCALE", "ANNOALLVISIBLE"});
+  for (const uint8_t i : {0, 1})
+    drawing.Object(Drawing::kVariable, 6 + i, {0, 0},
+                   [&](BitWriter& data) { data.Few(2, 2), data.Raw('\0'), data.Text(i ? "0" : "1:50"); });
+  for (const uint8_t i : {0, 1})
+    drawing.Object(Drawing::kScale, kScales + i, {0, 0},
+                   [&](BitWriter& data) { data.Few(2, 2), data.Short(0), data.Text(i ? "1:100" : "1:50"); });
+  for (const uint8_t i : {0, 1}) {
+    const auto first = static_cast<uint8_t>(10 + 4 * i);
+    add_dictionary(first, {static_cast<uint8_t>(kNow + i), 0}, {});
+    for (const uint8_t next : {1, 2}) add_dictionary(first + next, {static_cast<uint8_t>(first + next - 1), 0}, {});
+    drawing.Object(Drawing::kForScale, first + 3,
+                   {static_cast<uint8_t>(first + 2), 0, static_cast<uint8_t>(kScales + i)},
+                   [](BitWriter& data) { data.Few(2, 2); });
+  }
+  const LoadedModel loaded = Load(Source::Memory("made.dwg", drawing.File()), Everything());
+  ASSERT_TRUE(loaded.model);
+  const auto& lines = loaded.model->roots.at(0)->part->drawings.at(0)->sheets.at(0)->blocks.at(0)->entities;
+  EXPECT_TRUE(lines.at(0)->graphics()->behaviour & GraphicsBehaviourShow);
+  EXPECT_FALSE(lines.at(1)->graphics()->behaviour & GraphicsBehaviourShow);
+}
+
 TEST(DwgTest, OtherDrawingsAreMissed) {
   constexpr uint8_t kLayer = 1, kModel = 2, kHouse = 3, kInsert = 4;
   Drawing drawing;
@@ -220,10 +265,13 @@ TEST(DwgTest, EntitiesOfOtherPrograms) {
   };
   const std::string commands = command(29, BytesOf<double>(1, 0, 0, 7, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1)) +
                                command(6, BytesOf(2, BytesOf<double>(0, 0, 0, 10, 20, 0))) + command(31, "") +
-                               command(2, BytesOf<double>(0, 0, 0, 3, 0, 0, 1));
+                               command(2, BytesOf<double>(0, 0, 0, 3, 0, 0, 1)) +
+                               // White areas only hide what lies below.
+                               command(22, BytesOf(0xc2ffffffu)) +
+                               command(7, BytesOf(3, BytesOf<double>(0, 0, 0, 50, 0, 0, 0, 50, 0)));
   EXPECT_EQ(read({}).status, ReadStatus::CannotRead);
   EXPECT_EQ(read(command(1, "").substr(0, 8)).status, ReadStatus::CannotRead);
-  const LoadedModel loaded = read(BytesOf(static_cast<uint32_t>(commands.size() + 8), 4, commands));
+  const LoadedModel loaded = read(BytesOf(static_cast<uint32_t>(commands.size() + 8), 6, commands));
   ASSERT_EQ(loaded.status, ReadStatus::Read);
   const Box box = BoxOf(FirstItem(Child(*loaded.model->roots.at(0), 0)));
   EXPECT_NEAR(box.min.x, -3, 0.1);
@@ -245,7 +293,7 @@ TEST(DwgTest, EntitiesOfOtherPrograms) {
 
   // DXF files have the same in digits.
   std::string digits;
-  for (const char byte : BytesOf(static_cast<uint32_t>(commands.size() + 8), 4, commands))
+  for (const char byte : BytesOf(static_cast<uint32_t>(commands.size() + 8), 6, commands))
     for (const int shift : {4, 0}) digits += "0123456789ABCDEF"[byte >> shift & 15];
   const std::string text = "0\nSECTION\n2\nENTITIES\n0\nAECC_PIPE\n100\nAcDbEntity\n8\nSteel\n160\n" +
                            std::to_string(digits.size() / 2) + "\n310\n" + digits.substr(0, 250) + "\n310\n" +

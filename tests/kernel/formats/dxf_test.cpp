@@ -105,6 +105,7 @@ INSTANTIATE_TEST_SUITE_P(
                   {3, 2},
                   {0, 0},
                   12},
+        CurveCase{"Dot", "LWPOLYLINE|90|2|10|1|20|2|10|1|20|2|", Kind::CurveLine, {1, 2}, {1, 2}, {1, 2}, 0},
         CurveCase{"OldPolyline",
                   "POLYLINE|66|1|70|0|0|VERTEX|10|0|20|0|0|VERTEX|10|2|20|0|0|VERTEX|10|2|20|2|0|SEQEND|",
                   Kind::CurvePolyline,
@@ -186,13 +187,17 @@ TEST(DxfTest, ColorsComeFromRecordsAndLayers) {
                         "0|LAYER|2|Defpoints|") +
                 Section("ENTITIES",
                         "0|CIRCLE|8|AXES|40|1|0|CIRCLE|8|axes|62|21|40|1|0|CIRCLE|420|1193046|40|1|0|CIRCLE|8|off|40|1|"
-                        "0|CIRCLE|40|1|440|33554559|0|CIRCLE|8|Defpoints|40|1|"));
+                        "0|CIRCLE|40|1|440|33554559|0|CIRCLE|8|Defpoints|40|1|0|CIRCLE|62|255|40|1|"
+                        "0|HATCH|420|16777215|70|1|91|1|92|2|72|0|73|1|93|3|10|0|20|0|10|4|20|0|10|4|20|4|"));
   ASSERT_TRUE(model);
   const auto& entities = BlockOf(*model).entities;
   EXPECT_EQ(ColorOf(*entities.at(0)), (Color{1, 0.5f, 0}));
   EXPECT_EQ(ColorOf(*entities[1]), (Color{1, 0.625f, 0.5f}));
   EXPECT_EQ(ColorOf(*entities[2]), (Color{0x12 / 255.f, 0x34 / 255.f, 0x56 / 255.f}));
   for (const size_t hidden : {3, 5}) EXPECT_FALSE(entities.at(hidden)->graphics()->behaviour & GraphicsBehaviourShow);
+  EXPECT_EQ(ColorOf(*entities.at(6)), (Color{0, 0, 0})) << "white lines are seen on white";
+  const auto* fill = As<SolidPattern>(Tables().fill_patterns.At(As<FilledArea>(entities.at(7).get())->pattern));
+  EXPECT_EQ(*Tables().ColorAt(fill->color), (Color{1, 1, 1})) << "white areas hide";
   const Style& style = *Tables().StyleAt(entities[0]->graphics()->style);
   EXPECT_EQ(style.width, 0.5f);
   EXPECT_THAT(Tables().line_patterns.At(style.pattern)->values.lengths, ElementsAre(0.5f, 0.25f));
@@ -204,10 +209,11 @@ TEST(DxfTest, ColorsComeFromRecordsAndLayers) {
 TEST(DxfTest, HatchesHaveClosedBoundaries) {
   const Ref<ModelFile> model = ReadLines(Section(
       "ENTITIES",
-      // A square with a round hole, which runs clockwise.
+      // A square with a round hole, which runs clockwise and has an edge without a length.
       "0|HATCH|10|0|20|0|30|0|2|SOLID|62|1|70|1|71|0|91|2|92|3|72|0|73|1|93|4|10|0|20|0|10|4|20|0|10|4|20|4|10|0|20|4|"
       "97|"
-      "0|92|16|93|2|72|2|10|2|20|2|40|1|50|0|51|180|73|0|72|2|10|2|20|2|40|1|50|180|51|360|73|0|97|0|75|1|76|1|98|0|"
+      "0|92|16|93|3|72|1|10|3|20|2|11|3|21|2|72|2|10|2|20|2|40|1|50|0|51|180|73|0|72|2|10|2|20|2|40|1|50|180|51|360|73|"
+      "0|97|0|75|1|76|1|98|0|"
       "0|HATCH|10|0|20|0|30|0|2|ANSI31|70|0|91|1|92|3|72|1|73|1|93|2|10|0|20|0|42|1|10|2|20|0|42|1|97|0|75|0|78|1|53|"
       "45|43|"
       "0|44|0|45|-3|46|3|79|0|"
@@ -235,15 +241,15 @@ TEST(DxfTest, HatchesHaveClosedBoundaries) {
 }
 
 TEST(DxfTest, TextsLoseTheirCodes) {
-  const Ref<ModelFile> model =
-      ReadLines(Section("ENTITIES",
-                        "0|TEXT|10|1|20|2|40|3|1|%%c20 %%p0.1|"
-                        "0|MTEXT|10|0|20|0|40|1|71|7|3|{\\fArial;One} \\H2x;two\\Pthree|1| \\S1^2;|"));
+  const Ref<ModelFile> model = ReadLines(Section(
+      "ENTITIES",
+      "0|TEXT|10|1|20|2|40|3|1|%%c20 %%p0.1|"
+      "0|MTEXT|10|0|20|0|40|1|71|7|3|{\\fArial;One} \\H2x;two\\Pthree|1| \\S1^2; m\\S2^ ;\\P7{\\H1x;\\S3/4;}\"|"));
   ASSERT_TRUE(model);
   const auto& markups = BlockOf(*model).markups;
   ASSERT_THAT(markups, SizeIs(2));
   EXPECT_THAT(As<TextMarkup>(markups.front().get())->texts, ElementsAre("⌀20 ±0.1"));
-  EXPECT_THAT(As<TextMarkup>(markups.back().get())->texts, ElementsAre("One two", "three 1/2"));
+  EXPECT_THAT(As<TextMarkup>(markups.back().get())->texts, ElementsAre("One two", "three 1/2 m2", "7 3/4\""));
 }
 
 TEST(DxfTest, FontsForTolerancesHaveSigns) {
@@ -271,17 +277,19 @@ TEST(DxfTest, FontsForTolerancesHaveSigns) {
 
 TEST(DxfTest, CodesChangeHowTextsLook) {
   const Ref<ModelFile> model =
-      ReadLines(Section("ENTITIES", "0|MTEXT|10|0|20|0|40|2|71|1|62|5|1|a b {\\C1;\\H2x;red} \\Lline\\P\\H1;small|"));
+      ReadLines(Section("TABLES", "0|STYLE|2|Standard|41|0.75|") +
+                Section("ENTITIES", "0|MTEXT|10|0|20|0|40|2|71|1|62|5|1|a b {\\C1;\\H2x;red} \\Lline\\P\\H1;small|"));
   ASSERT_TRUE(model);
   const auto& drawing = *As<TessellationMarkup>(BlockOf(*model).markups.at(0)->tessellation.get());
   std::vector<std::string> pieces;
   std::string look;
-  double height = 0, top = 0, hangs_from = -1;
+  double height = 0, top = 0, hangs_from = -1, stretch = 0;
   ForEachDrawing(drawing.codes, [&](const DrawingEntry& entry) {
     const auto numbers = CoordinatesOf(drawing, entry);
     if (entry.kind == Drawing::Color) look = *Tables().ColorAt(entry.codes[0]) == Color{1, 0, 0} ? "red" : "plain";
     if (entry.kind == Drawing::Font && fonts::FontOf(*FontOf(entry))->Has(fonts::Underlined)) look += " underlined";
-    if (entry.kind == Drawing::Matrix && !numbers.empty()) height = numbers[5], top = numbers[13] + height;
+    if (entry.kind == Drawing::Matrix && !numbers.empty())
+      height = numbers[5], top = numbers[13] + height, stretch = numbers[0] / height;
     if (entry.kind == Drawing::Text) {
       pieces.push_back(*TextOf(drawing, entry) + ", " + look + ' ' + std::to_string(std::lround(height)));
       if (pieces.size() == 2) hangs_from = top;
@@ -289,6 +297,7 @@ TEST(DxfTest, CodesChangeHowTextsLook) {
   });
   EXPECT_THAT(pieces,
               ElementsAre("a b, plain 2", "red, red 4", "line, plain underlined 2", "small, plain underlined 1"));
+  EXPECT_NEAR(stretch, 0.75, 1e-9);
 }
 
 TEST(DxfTest, TextsMayHaveColumnsOrParagraphsWithin) {
@@ -317,12 +326,14 @@ TEST(DxfTest, LeadersPointFromTheirNotes) {
               "0|MULTILEADER|100|AcDbMLeader|300|CONTEXT_DATA{|41|1|140|2|304|Weld|12|10|22|0|13|1|23|0|302|LEADER{|"
               "290|1|291|1|10|5|20|0|11|1|21|0|40|2|304|LEADER_LINE{|10|0|20|5|30|0|305|}|303|}|301|}|170|1|"
               "0|LEADER|3|fine|10|0|20|0|10|-9|20|0|"
-              "0|MULTILEADER|100|AcDbMLeader|300|CONTEXT_DATA{|296|1|341|2A|15|9|16|2|26|2|36|2|301|}|330|3A|302|17|"));
+              "0|MULTILEADER|100|AcDbMLeader|300|CONTEXT_DATA{|296|1|341|2A|15|9|16|2|26|2|36|2|301|}|330|3A|302|17|"
+              "0|MULTILEADER|60|1|100|AcDbMLeader|300|CONTEXT_DATA{|41|1|304|Hidden|301|}|"));
   ASSERT_TRUE(model);
   const DrawingBlock& block = BlockOf(*model);
   ASSERT_THAT(block.entities, SizeIs(4));
   EXPECT_EQ(As<CurvePolyline>(&CurveAt(block, 0))->points, (std::vector<Vec3>{{0, 5, 0}, {5, 0, 0}, {7, 0, 0}}));
   EXPECT_THAT(As<TextMarkup>(block.markups.at(0).get())->texts, ElementsAre("Weld"));
+  EXPECT_FALSE(block.markups.at(1)->graphics()->behaviour & GraphicsBehaviourShow);
   const auto arrow = [&](size_t i) {
     return As<CurvePolyline>(As<FilledArea>(block.entities[i].get())->boundaries.at(0).get())->points;
   };

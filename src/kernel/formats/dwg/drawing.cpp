@@ -5,6 +5,7 @@
 #include <set>
 
 #include "kernel/formats/dwg/entities.h"
+#include "kernel/formats/dwg/scales.h"
 #include "kernel/formats/dwg/stored_data.h"
 #include "kernel/formats/dwg/variables.h"
 #include "kernel/formats/formats.h"
@@ -40,6 +41,7 @@ class Converter : public Names {
     ReadTables();
     if (blocks_.empty()) throw Unreadable{"a drawing without blocks"};
     FindViews();
+    losses_.Try([&] { hidden_ = NotesForOtherScales(directory_); });
     Section("HEADER");
     WriteVariables();
     Section("TABLES");
@@ -107,7 +109,8 @@ class Converter : public Names {
           names_[handle] = std::move(name);
         }
         if (is_table || kind == Layout || directory_.ClassOf(kind) == "LAYOUT" ||
-            directory_.ClassOf(kind) == "IMAGEDEF" || directory_.ClassOf(kind) == "SPATIAL_FILTER")
+            directory_.ClassOf(kind) == "IMAGEDEF" || directory_.ClassOf(kind) == "SPATIAL_FILTER" ||
+            directory_.ClassOf(kind) == "SORTENTSTABLE")
           objects_.push_back(std::move(entry));
       });
     for (Block& block : blocks_) {
@@ -211,7 +214,8 @@ class Converter : public Names {
       }
       case TextStyle:
         begin("STYLE");
-        data.Few(2), data.Number(), data.Number(), data.Number(), data.Raw<uint8_t>(), data.Number();
+        data.Few(2), data.Number(), out_.Put(41, data.Number());
+        data.Number(), data.Raw<uint8_t>(), data.Number();
         out_.PutText(3, entry.ReadText());
         if (!entry.font.empty()) out_.PutText(1000, entry.font);
         break;
@@ -322,7 +326,7 @@ class Converter : public Names {
     out_.PutHandle(5, entry.handle);
     out_.PutText(8, NameOf(entry.layer));
     if (is_on_paper) out_.Put(67, 1);
-    if (entry.is_invisible) out_.Put(60, 1);
+    if (entry.is_invisible || hidden_.contains(entry.handle) || hidden_.contains(entry.owner)) out_.Put(60, 1);
     if (const size_t* const place = entry.named_color ? directory_.Find(entry.named_color) : nullptr)
       out_.PutColor(Entry(directory_, *place).ReadColor());
     else if (entry.full_color >= 0) out_.Put(420, entry.full_color);
@@ -345,10 +349,20 @@ class Converter : public Names {
           out_.PutHandle(5, entry.handle), out_.PutText(1, entry.ReadText());
         } else if (directory_.ClassOf(entry.kind) == "SPATIAL_FILTER") {
           out_.Begin("SPATIAL_FILTER");
+        } else if (directory_.ClassOf(entry.kind) == "SORTENTSTABLE") {
+          WriteOrder(entry);
         } else if (entry.kind == Layout || directory_.ClassOf(entry.kind) == "LAYOUT") {
           WriteLayout(entry);
         }
       });
+  }
+
+  void WriteOrder(Entry& entry) {
+    std::vector<Handle> order(entry.data.Count(8));
+    for (Handle& handle : order) handle = entry.data.Reference();
+    entry.ReadHandle();  // the block
+    out_.Begin("SORTENTSTABLE");
+    for (const Handle handle : order) out_.PutHandle(331, entry.ReadHandle()), out_.PutHandle(5, handle);
   }
 
   void WriteLayout(Entry& entry) {
@@ -393,6 +407,7 @@ class Converter : public Names {
   Block* model_ = nullptr;
   const Block* paper_ = nullptr;    // the one that was open last
   std::map<Handle, Handle> views_;  // by their windows
+  std::set<Handle> hidden_;
   Output out_;
   Losses losses_;
   int viewports_ = 0;

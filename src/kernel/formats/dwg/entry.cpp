@@ -168,6 +168,7 @@ void Entry::ReadExtensions() {
       if (!is_wide) data.Raw<uint16_t>();  // its code page
       const std::string text = ReadBytes(data, std::min(length, (end - std::min(data.place(), end)) / 8));
       font = is_wide ? FromUtf16(text) : ToUtf8(text);
+      if (font == "AnnotativeData") font.clear();  // nor is this one
     }
     data.Seek(end);
   }

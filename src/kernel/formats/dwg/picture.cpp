@@ -168,7 +168,9 @@ class Picture {
   }
 
   void Write(const std::vector<Vec3>& points, bool is_closed) {
-    constexpr int kClosed = 1, kInSpace = 8;
+    constexpr int kClosed = 1, kInSpace = 8, kWhite = 0x1ffffff;
+    has_any_ = true;
+    if (is_closed && color_ == kWhite) return;  // only hides what lies below a text
     Begin("POLYLINE");
     output_.Put(70, kInSpace | (is_closed ? kClosed : 0));
     for (const Vec3& point : points) output_.Begin("VERTEX"), output_.PutPoint(10, At(point));

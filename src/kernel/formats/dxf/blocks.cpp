@@ -59,11 +59,15 @@ FlatBlock BlockBuilder::Build(std::span<const Record> records, Choice choice, co
     }
   };
   std::vector<const Record*> endless;
+  std::vector<std::pair<const Record*, std::span<const Record>>> drawn;  // with their vertices
   ForEachRecord(records, [&](const Record& record, std::span<const Record> vertices) {
     if (choice == (IsOnPaper(record) ? OfModel : OfPaper)) return;
     if (record.type == "RAY" || record.type == "XLINE") endless.push_back(&record);
-    else unless_damaged(record, [&] { Add(record, vertices, around, result); });
+    else drawn.emplace_back(&record, vertices);
   });
+  if (!content_.order.empty())
+    std::ranges::stable_sort(drawn, {}, [&](const auto& item) { return content_.PlaceOf(*item.first); });
+  for (const auto& [record, vertices] : drawn) unless_damaged(*record, [&] { Add(*record, vertices, around, result); });
   const Box box = result.box;  // they end where all else does
   for (const Record* record : endless) {
     content_.Count();
@@ -187,7 +191,9 @@ void BlockBuilder::AddInsert(const Record& record, const Look& look, FlatBlock& 
 // --- leaders with notes
 
 void BlockBuilder::AddNotedLeader(const Record& record, const Look& look, FlatBlock& result) {
-  const NotedLeader leader = NotedLeaderOf(record, content_.file);
+  NotedLeader leader = NotedLeaderOf(record, content_.file);
+  for (std::vector<Group>* part : {&leader.note, &leader.insert})
+    if (!part->empty() && !look.shown) part->push_back({60, {}, 1});
   for (const std::vector<Vec3>& points : leader.lines) {
     const Ref<Curve> line = MakePolyline(points, false);
     if (!line) continue;
@@ -258,7 +264,9 @@ void BlockBuilder::AddHatch(const Record& record, const Look& look, FlatBlock& r
   if (boundaries.empty()) return content_.LeaveOut(record.type);
   const auto mode = static_cast<FillMode>(std::clamp(record.Integer(75), 0, 2));
   const Vec3 place = SamplesOf(*boundaries[0])[0];
-  const uint32_t pattern = record.Integer(70) ? SolidOf(look) : HatchingOf(record, look, {place.x, place.y});
+  Look filled = look;
+  if (look.is_white) filled.color = Tables().AddColor({1, 1, 1});
+  const uint32_t pattern = record.Integer(70) ? SolidOf(filled) : HatchingOf(record, look, {place.x, place.y});
   AddArea(std::move(boundaries), mode, pattern, look, result);
 }
 

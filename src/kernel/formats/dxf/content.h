@@ -56,6 +56,9 @@ struct Content {
   const Record* StyleOf(const Record& note) const;  // null without one
   double StyledLength(const Record& note, int code, double usual) const;
 
+  // What has a lower number is drawn before, and may be covered.
+  uint64_t PlaceOf(const Record& entity) const;
+
   // Blocks show blocks. Deeper ones are left out.
   struct Level {
     explicit Level(Content& content) : depth(content.drawings.depth) { ++depth; }
@@ -76,6 +79,7 @@ struct Content {
   Neighbours neighbours;
   std::map<std::string, int> left_out;
   std::unordered_map<std::string, const Record*> note_styles;  // by name in upper case
+  std::unordered_map<uint64_t, uint64_t> order;  // handles whose place entities take that users moved up or down
   size_t count = 0;
 };
 

@@ -181,7 +181,10 @@ Ref<Curve> LightPolylineOf(const Record& record) {
   }
   Placement plane = AxesOf(record);
   plane.origin = plane.Z() * record.Number(38);
-  return MakePath(plane, std::move(vertices), record.Integer(70) & 1);
+  if (vertices.empty()) return nullptr;
+  const Vec3 start = Lifted(plane, vertices.front().point);
+  if (Ref<Curve> path = MakePath(plane, std::move(vertices), record.Integer(70) & 1)) return path;
+  return MakeLine(start, start);  // a dot
 }
 
 Ref<Curve> PolylineOf(const Record& record, std::span<const Record> vertices) {
@@ -277,8 +280,8 @@ class HatchReader {
     enum { Line = 1, Arc, Ellipse, Spline };
     switch (Integer(72)) {
       case Line: {
-        const Vec2 from = Point(10);
-        return MakeLine(Lifted(plane_, from), Lifted(plane_, Point(11)));
+        const Vec2 from = Point(10), to = Point(11);
+        return from == to ? nullptr : MakeLine(Lifted(plane_, from), Lifted(plane_, to));
       }
       case Arc: {
         const Vec2 center = Point(10);

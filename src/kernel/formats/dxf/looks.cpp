@@ -7,7 +7,7 @@
 namespace kvn::kernel::dxf {
 namespace {
 
-constexpr int kByBlock = 0, kInk = 7, kByLayer = 256;
+constexpr int kByBlock = 0, kInk = 7, kWhite = 255, kByLayer = 256;
 
 }  // namespace
 
@@ -101,11 +101,13 @@ void Looks::ReadColor(const Record& record, Look& look, const Look& of_layer, co
   const int number = std::abs(record.Integer(62, kByLayer));
   const Group* const full = record.Find(420);
   if (full || (number != kByBlock && number != kByLayer)) {
-    look.is_ink = !full && number == kInk;
-    look.color = Tables().AddColor(full ? FullColor(ToWhole(full->number)) : NumberedColor(number));
+    look.is_white = full ? ToWhole(full->number) == 0xffffff : number == kWhite;
+    look.is_ink = look.is_white || (!full && number == kInk);
+    look.color =
+        look.is_ink ? ink_ : Tables().AddColor(full ? FullColor(ToWhole(full->number)) : NumberedColor(number));
   } else {
     const Look& source = number == kByBlock ? around : of_layer;
-    look.color = source.color, look.is_ink = source.is_ink;
+    look.color = source.color, look.is_ink = source.is_ink, look.is_white = source.is_white;
   }
 }
 

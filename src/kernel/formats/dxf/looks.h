@@ -21,7 +21,8 @@ struct Look {
   float width = 0;
   uint8_t transparency = 255;
   uint16_t layer = Graphics::kNone;
-  bool is_ink = true;  // black on white and white on black
+  bool is_ink = true;     // black on white and white on black
+  bool is_white = false;  // which is ink for lines and texts, drawn on black, but hides what lies below hatches
   bool shown = true;
   auto operator<=>(const Look&) const = default;
 

@@ -74,8 +74,7 @@ class Parser {
     const size_t end = std::min(raw_.find(';', at_), raw_.size());
     const std::string_view value = raw_.substr(at_ + 1, end - at_ - 1);
     at_ = end;
-    if (code == 'S')  // one above the other
-      for (const char part : value) text_ += part == '^' || part == '#' ? '/' : part;
+    if (code == 'S') ReadStack(value);
     if (code == 'f' || code == 'F') ReadFont(value);
     if (code == 'C') Change().color = NumberedColorIndex(ToWhole(NumberIn(value)));
     if (code == 'c') {  // blue comes first here
@@ -84,6 +83,17 @@ class Parser {
     }
     if (const double size = NumberIn(value); code == 'H' && size > 0)
       Change().height = value.back() == 'x' || value.back() == 'X' ? size * format_->height : size / height_;
+  }
+
+  // One above the other. In a line, 7 and 3/4 would look like 73/4.
+  void ReadStack(std::string_view value) {
+    const std::string& before = text_.empty() && !pieces_.empty() ? pieces_.back().text : text_;
+    const bool is_fraction = value.find('^') == std::string_view::npos;
+    if (is_fraction && !before.empty() && before.back() >= '0' && before.back() <= '9') text_ += ' ';
+    // What stands alone, as that of m², has a blank below.
+    const size_t start = std::min(value.find_first_not_of(" ^"), value.size());
+    value = value.substr(start, value.find_last_not_of(" ^") + 1 - start);
+    for (const char part : value) text_ += part == '^' || part == '#' ? '/' : part;
   }
 
   // "Arial|b1|i0|c0|p34"

@@ -21,18 +21,19 @@ struct Texts::Shape {
 Texts::Texts(const File& file) : file_(file) {
   for (const Record& record : file.tables) {
     if (record.type != "STYLE") continue;
-    fonts::Font font;
+    Style style;
     const std::string_view name = record.Text(1000).empty() ? record.Text(3) : record.Text(1000);
-    font.family = file.TextOf(name.substr(0, name.rfind('.')));
-    fonts_.try_emplace(UpperCase(record.Text(2)), std::move(font));
+    style.font.family = file.TextOf(name.substr(0, name.rfind('.')));
+    if (const double stretch = record.Number(41); stretch > 0) style.stretch = stretch;
+    styles_.try_emplace(UpperCase(record.Text(2)), std::move(style));
   }
 }
 
-const fonts::Font& Texts::FontOf(const Record& record) const {
-  static const fonts::Font kNone;
-  const std::string_view style = record.Text(7);
-  const auto found = fonts_.find(style.empty() ? "STANDARD" : UpperCase(style));
-  return found == fonts_.end() ? kNone : found->second;
+const Texts::Style& Texts::StyleOf(const Record& record) const {
+  static const Style kNone;
+  const std::string_view name = record.Text(7);
+  const auto found = styles_.find(name.empty() ? "STANDARD" : UpperCase(name));
+  return found == styles_.end() ? kNone : found->second;
 }
 
 Texts::Shape Texts::LineOf(const Record& record) const {
@@ -41,7 +42,7 @@ Texts::Shape Texts::LineOf(const Record& record) const {
   const int across = record.Integer(72), up = record.Integer(record.type == "TEXT" ? 73 : 74);
   const Placement axes = AxesOf(record);
   TextLine line;
-  line.Add(PieceOf(file_.TextOf(record.Text(1)), std::make_shared<TextFormat>(TextFormat{FontOf(record)})));
+  line.Add(PieceOf(file_.TextOf(record.Text(1)), std::make_shared<TextFormat>(TextFormat{StyleOf(record).font})));
   const double width = line.width;
   double height = record.Number(40, 1), stretch = record.Number(41, 1);
   double angle = record.Number(50) * kDegree;
@@ -80,15 +81,15 @@ Texts::Shape Texts::ParagraphOf(const Record& record) const {
     if (group.code == 1 || group.code == 3) raw += group.text;
   const double height = record.Number(40, 1);
   Shape shape;
-  const auto pieces = PiecesOf(file_.TextOf(raw), FontOf(record), height);
-  shape.lines = LinesOf(pieces, record.Number(41) / height);
+  const auto& [font, stretch] = StyleOf(record);
+  shape.lines = LinesOf(PiecesOf(file_.TextOf(raw), font, height), record.Number(41) / (height * stretch));
 
   const Placement axes = AxesOf(record);
   const double angle = record.Number(50) * kDegree;
   Vec3 x = Normalized(record.Point(11));
   if (x == Vec3()) x = axes.x * std::cos(angle) + axes.y * std::sin(angle);
   shape.origin = record.Point(10);
-  shape.x = x * height, shape.y = Cross(axes.Z(), x) * height;
+  shape.x = x * (height * stretch), shape.y = Cross(axes.Z(), x) * height;
 
   // Nine places in three rows, from the upper left one.
   const int place = std::clamp(record.Integer(71, 1), 1, 9) - 1;

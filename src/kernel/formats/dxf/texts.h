@@ -17,13 +17,17 @@ class Texts {
 
  private:
   struct Shape;
+  struct Style {
+    fonts::Font font;
+    double stretch = 1;  // lines of text have their own
+  };
   Shape ShapeOf(const Record& record) const;
   Shape LineOf(const Record& record) const;
   Shape ParagraphOf(const Record& record) const;
-  const fonts::Font& FontOf(const Record& record) const;
+  const Style& StyleOf(const Record& record) const;
 
   const File& file_;
-  std::unordered_map<std::string, fonts::Font> fonts_;  // by the name of the text style in upper case
+  std::unordered_map<std::string, Style> styles_;  // by name in upper case
 };
 
 }  // namespace kvn::kernel::dxf

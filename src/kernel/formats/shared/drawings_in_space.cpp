@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <ranges>
 
 #include "base/report.h"
 #include "kernel/drawing/drawing.h"
@@ -48,6 +49,9 @@ Ref<Markup> MarkupAt(const Ref<Markup>& markup, const Matrix4x4& placement) {
 // What lies on a layer, or the hidden part of that.
 class LayerContent {
  public:
+  // Its areas join those of the other layers.
+  explicit LayerContent(std::vector<SceneMesh*>& areas) : areas_(areas) {}
+
   void AddLine(std::span<const Vec3> points, uint16_t style) {
     SceneMesh& mesh = MeshOf(SceneMesh::Lines, style);
     for (size_t i = 0; i < points.size(); ++i) {
@@ -93,8 +97,10 @@ class LayerContent {
 
  private:
   SceneMesh& MeshOf(SceneMesh::Kind kind, uint16_t style) {
-    SceneMesh& mesh = meshes_[{kind, style}];
+    const auto [found, is_new] = meshes_.try_emplace({kind, style});
+    SceneMesh& mesh = found->second;
     mesh.kind = kind, mesh.is_flat = true;
+    if (is_new && kind == SceneMesh::Triangles) areas_.push_back(&mesh);
     return mesh;
   }
   static void AddPoint(Vec3 point, SceneMesh& mesh) {
@@ -102,6 +108,7 @@ class LayerContent {
   }
 
   std::map<std::pair<SceneMesh::Kind, uint16_t>, SceneMesh> meshes_;  // by style
+  std::vector<SceneMesh*>& areas_;
   std::vector<Ref<AnnotationEntity>> texts_;
 };
 
@@ -139,17 +146,18 @@ class SpaceMaker {
   void Finish(PartDefinition& part) {
     for (const auto& [layer, is_shown] : order_) {
       const size_t before = part.items.size();
-      layers_[{layer, is_shown}].MoveTo(part);
+      layers_.at({layer, is_shown}).MoveTo(part);
       for (size_t i = before; i < part.items.size(); ++i) SetLook(layer, is_shown, *part.items[i]);
     }
   }
 
   void Finish(ProductOccurrence& root) {
+    LowerAreas();
     for (const auto& [layer, is_shown] : order_) {
       auto node = Make<ProductOccurrence>();
       node->part = Make<PartDefinition>();
       node->part->needs_box = true;
-      layers_[{layer, is_shown}].MoveTo(*node->part);
+      layers_.at({layer, is_shown}).MoveTo(*node->part);
       if (node->part->items.empty() && node->part->annotations.empty()) continue;
       const auto named = std::ranges::find(root.layers, layer, &Layer::index);
       node->set_name(named == root.layers.end() ? "Drawing" : named->name);
@@ -161,6 +169,19 @@ class SpaceMaker {
   bool is_full() const { return is_full_; }
 
  private:
+  // What is filled later covers what was filled before, as a house its lawn: each lies a hair below the next one.
+  void LowerAreas() {
+    Box box;
+    for (const SceneMesh* area : areas_)
+      for (const uint32_t corner : area->indexes) box.Extend(area->Point(corner));
+    const double hair = box.Diagonal() * std::min(5e-5, 2e-3 / static_cast<double>(areas_.size()));
+    double depth = 0;
+    for (SceneMesh* area : areas_ | std::views::reverse) {
+      for (size_t i = 2; i < area->points.size(); i += 3) area->points[i] -= depth;
+      depth += hair;
+    }
+  }
+
   void Add(const DrawingSheet& sheet, const Appearance& look) {
     Matrix4x4 placement;
     if (right_end_) {
@@ -274,12 +295,13 @@ class SpaceMaker {
   }
   LayerContent& LayerOf(const Appearance& look) {
     const std::pair key(look.layer, look.IsVisible());
-    const auto [layer, is_new] = layers_.try_emplace(key);
+    const auto [layer, is_new] = layers_.try_emplace(key, areas_);
     if (is_new) order_.push_back(key);
     return layer->second;
   }
 
   const MeshParameters& parameters_;
+  std::vector<SceneMesh*> areas_;                             // in the order in which they were filled first
   std::map<std::pair<uint16_t, bool>, LayerContent> layers_;  // by number, and whether it is shown
   std::vector<std::pair<uint16_t, bool>> order_;              // of their first entity
   std::map<uint32_t, uint16_t> pictures_;                     // their styles
