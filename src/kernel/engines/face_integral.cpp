@@ -25,8 +25,8 @@
 #include <numbers>
 #include <numeric>
 
-#include "kernel/geometry/error.h"
 #include "kernel/engines/surface_foot.h"
+#include "kernel/geometry/error.h"
 #include "kernel/geometry/quick_surface.h"
 
 namespace kvn::kernel {
