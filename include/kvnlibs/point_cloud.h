@@ -44,7 +44,7 @@ typedef struct KVNProjectPointCloudResultData {
 KVN_ASSERT_SIZE(KVNProjectPointCloudResultData, 104);
 
 /* A manager answers any number of projections, also when the items are gone. Where several faces are equally near, the
-   one that looks at the point most decides the side. */
+   result is one of them, and the side that of the body. */
 KVNResultCode KVNProjectPointCloudManagerCreateFromRI(const KVNProjectPointCloudManagerData* data,
                                                       KVNEntityHandle* manager);
 /* Of all bodies that are shown, at each of their places, with exact geometry. */

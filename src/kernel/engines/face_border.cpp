@@ -212,7 +212,9 @@ void FaceBorder::AddEdge(const TopoDS_Edge& edge) {
   }
   Edge& added = edges_.emplace_back(Edge{BRepAdaptor_Curve(edge), {}, {}, 0, {}, false});
   const double first = added.curve.FirstParameter(), last = added.curve.LastParameter();
-  const int count = added.curve.GetType() == GeomAbs_Line ? 1 : 16;
+  int count = added.curve.GetType() == GeomAbs_Line ? 1 : 16;
+  // Threads have a turn every few knots, and each may be the nearest.
+  if (added.curve.GetType() == GeomAbs_BSplineCurve) count = std::clamp(added.curve.NbKnots(), count, 1000);
   for (int i = 0; i <= count; ++i) {
     const double t = first + (last - first) * i / count;
     added.samples.emplace_back(t, kernel::ToVec(added.curve.Value(t).XYZ()));

@@ -51,6 +51,7 @@ class Projection {
   Place OnFace(const Candidate& c) const;
   Place Refined(const Candidate& c) const;
   Candidate FacingMost(Candidate nearest) const;
+  double SideOf(const Candidate& nearest) const;
   void FindRivals(const Place& best, Vec3 p);
   Place Placed(Place place) const;  // in the model, as the host knows it
 
