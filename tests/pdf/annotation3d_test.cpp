@@ -124,7 +124,7 @@ TEST_F(Annotation3DTest, HasRoomForMarkupsBesideTheBodies) {
   double radius, center[3];
   EXPECT_EQ(api.KVNPDF3DArtworkGetBoundingSphere(Artwork(), &radius, center), KVN_SUCCESS);
   constexpr double kOfThePlate = 59.2;
-  EXPECT_GT(radius, kOfThePlate + 10);
+  EXPECT_GT(radius, kOfThePlate + 5) << "those that no view shows are there at once";
 }
 
 TEST_F(Annotation3DTest, ShowsTheViewsOfTheHost) {

@@ -331,11 +331,11 @@ class Viewer {
 
   // --- annotations
 
-  // An annotation goes with its part, and with the faces that it is about when a section takes them away. Views choose theirs.
-  shows({ id, node, hidden, feet }) {
+  // An annotation goes with its part, and with the faces that it is about when a section takes them away. Views choose theirs;
+  // who asks for annotations without one sees all.
+  shows({ id, node, feet }) {
     if (!this.notesShown || !node.shown) return false;
     if (this.view?.pmi?.length) return this.view.pmi.includes(id);
-    if (hidden) return false;
     const { cuts } = this.renderer;
     return !cuts.length || feet().some(foot => cuts.every(plane => dot(plane, foot) <= plane[3]));
   }

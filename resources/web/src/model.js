@@ -23,7 +23,6 @@ export function readModel(buffer) {
   pack(file, reader.pieces, model);
   for (const piece of model.pieces) piece.node.pieces.push(piece);
   model.notes = pmi.map((note, id) => readNote(note, id, reader, file));
-  if (model.notes.every(note => note.hidden)) for (const note of model.notes) note.hidden = false; // who asks for annotations sees some
   turnToReaders(model);
   arrange(model);
   measureNodes(model);

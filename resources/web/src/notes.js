@@ -2,7 +2,7 @@
 import { cross, determinant, dot, length, scale, sub, transform } from './math.js';
 
 // An annotation, and the stretches of triangles that it is about.
-export function readNote({ name, id: key, node: index, lines, triangles, colors, marks = [], at = [0, 0, 0], hidden, reading, plane }, id, { byIndex, model }, file) {
+export function readNote({ name, id: key, node: index, lines, triangles, colors, marks = [], at = [0, 0, 0], reading, plane }, id, { byIndex, model }, file) {
   const { node } = byIndex.get(index), points = index => (index === undefined ? new Float32Array() : file.read(index).values);
   // Faces say more than the whole part that some files name beside them.
   const faces = marks.filter(mark => mark.length > 2);
@@ -12,7 +12,7 @@ export function readNote({ name, id: key, node: index, lines, triangles, colors,
     return marked.map(piece => ({ piece, first, count }));
   });
   const directions = reading || plane, texts = directions && { right: directions.slice(0, 3), up: directions.slice(3), isSure: !!reading };
-  const note = { id, key, node, name, hidden, at, lines: points(lines), triangles: points(triangles), colors, ranges, texts };
+  const note = { id, key, node, name, at, lines: points(lines), triangles: points(triangles), colors, ranges, texts };
   return Object.assign(note, { feet: () => feetOf(note, model), turns: () => (note.texts ? turnsOf(note) : {}) });
 }
 

@@ -14,6 +14,7 @@
 #include "kernel/model/place.h"
 #include "kernel/model/product_occurrence.h"
 #include "kernel/tessellation/markup_stream.h"
+#include "kernel/walk/view_changes.h"
 #include "kernel/walk/viewer.h"
 
 namespace kvn::kernel {
@@ -221,18 +222,19 @@ constexpr Color kDark{0.1f, 0.1f, 0.12f};
 
 class MarkupDrawer final : public Viewer {
  public:
-  MarkupDrawer(const View* view, const Screen& screen, MarkupCanvas& canvas)
+  MarkupDrawer(const ModelFile& model, const View* view, const Screen& screen, MarkupCanvas& canvas)
       : Viewer({.markups = true}),
         view_(view && view->HidesOtherMarkups() ? view : nullptr),
         screen_(screen),
         player_(screen, canvas) {
-    if (view_) shown_ = MarkupsOf(view_->annotations);
-    std::ranges::sort(shown_);
+    if (!view_) of_views_ = MarkupsLeftToViews(model);
+    else
+      for (const Markup* const markup : MarkupsOf(view_->annotations)) of_views_.insert(markup);
   }
 
   using Viewer::Enter;
   bool Enter(Markup& markup, const Where& where) override {
-    if (view_ && !std::ranges::binary_search(shown_, &markup)) return false;
+    if (of_views_.contains(&markup) != (view_ != nullptr)) return false;
     Place place = where.place;
     // Systems hide the markups of all views but the current one.
     if (view_) place.appearance.show = !place.appearance.IsLeftOut();
@@ -265,7 +267,7 @@ class MarkupDrawer final : public Viewer {
   const View* const view_;
   const Screen& screen_;
   Player player_;
-  std::vector<const Markup*> shown_;
+  std::unordered_set<const Markup*> of_views_;  // of this one, or of all where there is none
 };
 
 }  // namespace
@@ -273,7 +275,7 @@ class MarkupDrawer final : public Viewer {
 void DrawMarkups(const ModelFile& model, const View* view, const RenderCamera& camera, const RenderOptions& options,
                  MarkupCanvas& canvas) {
   const Screen screen(camera, options);
-  MarkupDrawer drawer(view, screen, canvas);
+  MarkupDrawer drawer(model, view, screen, canvas);
   ModelWalk walk(drawer, drawer.Walk());
   const Place root = view ? Place(*view) : Place();
   for (const auto& occurrence : model.roots) walk.Visit(*occurrence, {root.Below(*occurrence), nullptr});

@@ -82,6 +82,20 @@ std::vector<PlacedView> ViewsOf(const ModelFile& model) {
   return views;
 }
 
+std::unordered_set<const Markup*> MarkupsLeftToViews(const ModelFile& model) {
+  const std::vector<PlacedView> views = ViewsOf(model);
+  // Planes alone, on which annotations were written, show them only when somebody wants to read them.
+  if (std::ranges::all_of(views, [](const PlacedView& placed) { return placed.view.is_annotation_view; })) return {};
+  std::unordered_set<const Markup*> left;
+  for (const PlacedView& placed : views)
+    if (placed.view.HidesOtherMarkups())
+      for (const Markup* const markup : MarkupsOf(placed.view.annotations)) left.insert(markup);
+  for (const PlacedView& placed : views)
+    if (placed.view.is_default_view)
+      for (const Markup* const markup : MarkupsOf(placed.view.annotations)) left.erase(markup);
+  return left;
+}
+
 std::vector<Ref<View>> ViewsWithin(const ProductOccurrence& occurrence, const Place& place) {
   std::vector<Ref<View>> views;
   for (const ShownView& shown : ShownViews(occurrence))

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <unordered_set>
 #include <vector>
 
 #include "kernel/markup/view.h"
@@ -24,6 +25,9 @@ struct PlacedView {
   Ref<SceneDisplayParameters> Scene() const;
 };
 std::vector<PlacedView> ViewsOf(const ModelFile& model);
+// Annotations that are seen once a view shows them. CAD systems open a model without, else those of all views would stand
+// there at once; so do pictures and scenes. The view that the model opens with has its own already.
+std::unordered_set<const Markup*> MarkupsLeftToViews(const ModelFile& model);
 // The views of an occurrence that stands there, in the coordinates of its content: for formats that keep the tree. Where
 // the model has others, it is a copy. Without those of its part.
 std::vector<Ref<View>> ViewsWithin(const ProductOccurrence& occurrence, const Place& place);

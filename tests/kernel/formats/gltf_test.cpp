@@ -80,7 +80,6 @@ TEST(GltfTest, ViewsShowWhatIsHiddenOtherwise) {
   const JsonValue document = TextOf(GltfForPage(*model));
   const JsonValue& extras = document["scenes"][0]["extras"];
   EXPECT_EQ(extras["pmi"].items().size(), 2);  // those of the view
-  EXPECT_TRUE(extras["pmi"][0]["hidden"].Bool());
   EXPECT_EQ(extras["views"][0]["pmi"].items().size(), 2);
 }
 

@@ -14,26 +14,13 @@ Ref<AnnotationItem> NewAnnotation() {
   return item;
 }
 
-bool IsShown(const AnnotationItem& item) { return Appearance().Below(*item.markup).IsVisible(); }
-
-TEST(SavedViewTest, AnnotationsOfViewsAreHiddenOutside) {
-  const Ref<AnnotationItem> in_view = NewAnnotation(), in_none = NewAnnotation();
+TEST(SavedViewTest, ViewsWithoutAnnotationsHideThoseOfOthers) {
   const Ref<View> front = MakeSavedView("Front", Make<Camera>()), top = MakeSavedView("Top", Make<Camera>());
-  front->annotations = {in_view};
   SettleAnnotations({front, top});
-  HideOutsideViews({front, top});
-  EXPECT_TRUE(IsShown(*in_none));
-  EXPECT_FALSE(IsShown(*in_view));
+  EXPECT_FALSE(front->HidesOtherMarkups() || top->HidesOtherMarkups()) << "they tell nothing of annotations";
+  front->annotations = {NewAnnotation()};
+  SettleAnnotations({front, top});
   EXPECT_TRUE(front->HidesOtherMarkups() && top->HidesOtherMarkups());
-
-  const Ref<AnnotationItem> on_plane = NewAnnotation();
-  const Ref<View> plane = MakeSavedView("Plane", Make<Camera>());
-  plane->is_annotation_view = true;
-  plane->annotations = {on_plane};
-  HideOutsideViews({plane});
-  EXPECT_TRUE(IsShown(*on_plane)) << "nothing else shows it";
-  HideOutsideViews({plane, front});
-  EXPECT_FALSE(IsShown(*on_plane));
 }
 
 TEST(SavedViewTest, LastViewLeavesHiddenAnnotationsHidden) {

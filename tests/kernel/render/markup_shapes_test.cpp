@@ -141,6 +141,10 @@ TEST_F(MarkupShapesTest, ViewsShowTheirMarkups) {
   EXPECT_FALSE(IsSeen(from_front, 1, 1, view.get()));
   view->annotations = {item};
   EXPECT_TRUE(IsSeen(from_front, 1, 1, view.get()));
+  EXPECT_TRUE(IsSeen(from_front, 1, 1)) << "the view isn't one of the model";
+  model->roots[0]->views = {view};
+  EXPECT_FALSE(IsSeen(from_front, 1, 1)) << "its views show it";
+  model->roots[0]->views.clear();
   SetShow(*markup, false);
   EXPECT_FALSE(IsSeen(from_front, 1, 1));
   EXPECT_TRUE(IsSeen(from_front, 1, 1, view.get()));

@@ -10,7 +10,7 @@
 // large, the points count from a place there: "at": [500000, 0, 0]. Each of its colours says how many points of lines
 // and of triangles it is for, from the first on. It marks what it is about: a node, a primitive of its mesh, or a stretch
 // of the primitive's indexes. "reading" tells where its texts run, and where up is for them; a "plane" tells the same,
-// but not from which side they are read. What is "hidden" shows in its views only.
+// but not from which side they are read.
 //
 // Cameras and cuts are in the coordinates of the model. A cut is the plane ax + by + cz = d, and takes away one side:
 // of a single one that of the eye. Nodes are what a view shows otherwise, fathers first; a motion is a matrix that

@@ -66,7 +66,6 @@ class Reader {
       result_.views.push_back(stored.view);
     }
     SettleAnnotations(result_.views);
-    HideOutsideViews(result_.views);
     const auto report = [](size_t count, const std::string& what) {
       if (count > 0) Report(Severity::Warning, what + ": " + std::to_string(count));
     };

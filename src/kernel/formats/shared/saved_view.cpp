@@ -88,12 +88,4 @@ void SettleAnnotations(const std::vector<Ref<View>>& views) {
   for (const Ref<View>& view : views) view->has_visibility = tells_annotations;
 }
 
-void HideOutsideViews(const std::vector<Ref<View>>& views) {
-  // Planes alone, on which annotations were written, hide nothing.
-  if (std::ranges::all_of(views, [](const Ref<View>& view) { return view->is_annotation_view; })) return;
-  for (const Ref<View>& view : views)
-    for (const Ref<AnnotationEntity>& annotation : view->annotations)
-      if (const auto* const item = As<AnnotationItem>(annotation.get())) SetShow(*item->markup, false);
-}
-
 }  // namespace kvn::kernel

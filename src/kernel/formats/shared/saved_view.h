@@ -28,7 +28,5 @@ Ref<Camera> ParallelCamera(Vec3 middle, const Placement& pose, double half_size)
 std::vector<Ref<AnnotationEntity>> ShownAmong(const std::vector<Ref<AnnotationEntity>>& annotations);
 // Where some views of a file have annotations, those without show none.
 void SettleAnnotations(const std::vector<Ref<View>>& views);
-// For systems that show annotations in their views only: otherwise a model opens with those of all views at once.
-void HideOutsideViews(const std::vector<Ref<View>>& views);
 
 }  // namespace kvn::kernel

@@ -63,7 +63,6 @@ class Builder {
     }
     for (const SavedView& saved : saved_) result_.views.push_back(ViewOf(saved.name, saved.orientations, saved.pose));
     SettleAnnotations(result_.views);
-    HideOutsideViews(result_.views);
     return std::move(result_);
   }
 
