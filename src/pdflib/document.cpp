@@ -117,6 +117,7 @@ std::shared_ptr<DocumentData> OpenWith(const std::string& password, std::string 
       data->is_new = false;
       data->pdf.processInputSource(std::make_shared<HeldFile>(bytes), key.c_str());
       if (data->pdf.getAllPages().empty()) throw Error(Failure::Damaged, "the document has no pages");
+      if (HasXfa(Document(data))) data->first_form = TextOfForm(Document(data));
       return data;
     });
   };

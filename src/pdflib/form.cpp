@@ -116,6 +116,31 @@ std::string DefaultAppearance(std::string_view font, int size, const Color& colo
   return text + " rg";
 }
 
+bool HasXfa(const Document& document) { return static_cast<bool>(document.catalog()["AcroForm"]["XFA"]); }
+
+std::string TextOfForm(const Document& document) {
+  std::string text;
+  for (int i = 0; i < document.page_count(); ++i) {
+    const Page page = document.page(i);
+    text += Qpdf(page.dictionary()).unparseResolved();
+    for (const Object& annotation : page.Annotations())
+      for (const Object& each : {annotation, FieldOf(annotation)}) text += Qpdf(each).unparseResolved();
+  }
+  return text;
+}
+
+bool IsFormChanged(const Document& document) {
+  document.data().Complete();
+  return TextOfForm(document) != document.data().first_form;
+}
+
+bool IsSigned(const Document& document) {
+  for (int i = 0; i < document.page_count(); ++i)
+    for (const Object& annotation : document.page(i).Annotations())
+      if (KindOf(annotation) == FieldKind::Signature && Inherited(annotation, "V")) return true;
+  return false;
+}
+
 std::optional<FieldKind> KindOf(const Object& widget) {
   const std::string type = Inherited(widget, "FT").Name();
   const auto flags = static_cast<uint32_t>(Inherited(widget, "Ff").Integer());
@@ -191,6 +216,7 @@ Object ExportedFor(const Object& items, const std::string& value) {
 bool SetValue(const Object& widget, const std::string& value) {
   Object field = FieldOf(widget);
   const std::optional<FieldKind> kind = KindOf(widget);
+  if (kind == FieldKind::Signature) return false;
   if (kind == FieldKind::CheckBox || kind == FieldKind::RadioButton) {
     const std::optional<std::string> state = StateFor(field, value);
     if (!state) return false;

@@ -65,6 +65,11 @@ Object Inherited(const Object& widget, std::string_view key);     // from the wi
 Object FindWidget(const Page& page, std::string_view full_name);  // null when there is none
 void AppendListItem(Object widget, std::string_view shown, std::string_view exported);
 
+// An XFA part describes pages and fields once more: it fits as long as these are as they were in the file.
+bool HasXfa(const Document& document);
+bool IsFormChanged(const Document& document);
+bool IsSigned(const Document& document);
+
 // Whether it is drawn already. Scribus draws the signs of check boxes in a font that it doesn't name.
 bool HasAppearance(const Object& widget);
 // Draws the widget as its entries say, for viewers that don't do it themselves.

@@ -61,6 +61,7 @@ struct DocumentData : std::enable_shared_from_this<DocumentData> {
   QPDF pdf;
   bool is_new = true;
   std::optional<Protection> protection;
+  std::string first_form;  // see IsFormChanged
 
   // What is gathered while the document is worked on and written into it at each save.
   void Complete();
@@ -87,5 +88,7 @@ struct DocumentData : std::enable_shared_from_this<DocumentData> {
   std::set<QPDFObjGen> seen_objects;
   int sharing_depth = 0;
 };
+
+std::string TextOfForm(const Document& document);  // its pages and fields
 
 }  // namespace kvn::pdflib
