@@ -6,6 +6,7 @@
 
 #include "base/report.h"
 #include "base/text.h"
+#include "kernel/formats/shared/saved_view.h"
 #include "kernel/formats/shared/topology_links.h"
 #include "kernel/formats/step/drawings.h"
 #include "kernel/formats/step/pmi_words.h"
@@ -336,6 +337,7 @@ class StepPmi::Reader {
 
   void ReadViews() {
     const StepSavedViews views(source_);
+    std::vector<Ref<View>> all, hiding;
     ForEachSound(source_.entities.Of("DRAUGHTING_MODEL"), [&](int model) {
       const Ref<View> view = views.ViewOf(model);
       if (!view) return;
@@ -350,10 +352,13 @@ class StepPmi::Reader {
       for (const int record : {model, views.CameraOf(model)})
         if (const auto look = notes_.drawn.find(record); look != notes_.drawn.end()) ApplyLook(*view, look->second);
       if (const auto hidden = notes_.hidden.find(model); hidden != notes_.hidden.end())
-        for (const int item : hidden->second) pmi_.links_.push_back({nullptr, {item}, view});
+        for (const int item : hidden->second) pmi_.links_.push_back({nullptr, {item}, view}), hiding.push_back(view);
       pmi_.contents_[SubjectOf(model)].views.push_back(view);
       pmi_.views_.push_back({model, view});
+      all.push_back(view);
     });
+    SettleAnnotations(all);
+    for (const Ref<View>& view : hiding) view->has_visibility = true;
   }
 
   const StepText& text_;
