@@ -251,18 +251,18 @@ TEST_F(NxTest, BodiesAreToldByTheirNumbers) {
                                        {"Facet::JT::Body", {kLinked + look}},
                                        {"Solid::Body", {unknown + body + number}},
                                        {"OM::StorableObject", {}}});
-    const std::string model = (has_meshes ? NxBodies({damaged, ball("5")}) : NxBodies({ball("5")})) + store;
+    const std::string model = NxBodies({damaged, ball("5")}) + store;
     return Read(Write("part.prt", NxFile({{"UG_PART/UG_PART", model}, {"FastLoad/JT", has_meshes ? meshes : ""}})));
   };
+  options_.read_features = false;  // nobody hears that there are none
   static std::string told;
-  SetReportSink([](Severity, const char*, const char* text) { told += text; });
-  options_.read_features = false;
-  const LoadedModel part = read(look, true);
-  SetReportSink(nullptr);
-  EXPECT_EQ(told, "");
-  EXPECT_THAT(Seen(part), testing::ElementsAre("0 0 0 r10"));
-  EXPECT_EQ(nx::NumberOf(part.model->roots.at(0)->part->items.at(0)->attributes()), 5u);
   for (const bool has_meshes : {true, false}) {
+    SetReportSink([](Severity, const char*, const char* text) { told += text; });
+    const LoadedModel part = read(look, has_meshes);
+    SetReportSink(nullptr);
+    EXPECT_EQ(told, "");
+    ASSERT_THAT(Seen(part), testing::ElementsAre("0 0 0 r10"));
+    EXPECT_EQ(nx::NumberOf(part.model->roots.at(0)->part->items.at(0)->attributes()), 5u);
     EXPECT_THAT(Seen(read(hidden, has_meshes)), testing::IsEmpty());
     options_.read_hidden = true;
     const LoadedModel all = read(hidden, has_meshes);

@@ -52,16 +52,17 @@ class Reader {
     const bool wants_bodies = options_.WantsBodies();
     std::vector<TransmittedItem> bodies;
     if (wants_bodies || are_components_damaged) bodies = AddBodies(*part);
+    const bool is_empty = part->items.empty() && !has_hidden_;
     const bool are_bodies_damaged = model_file_.empty() || lost_ > 0;  // else there are none: a part of sketches, say
-    if (part->items.empty() && is_part && wants_bodies && are_bodies_damaged) throw ReadFailure{};
-    if (part->items.empty() && are_components_damaged) throw ReadFailure{};
+    if (is_empty && is_part && wants_bodies && are_bodies_damaged) throw ReadFailure{};
+    if (is_empty && are_components_damaged) throw ReadFailure{};
     // Nobody here knows where the components of the oldest ones stand.
-    if (is_part && part->items.empty() && wants_bodies && structure_.empty() &&
+    if (is_part && is_empty && wants_bodies && structure_.empty() &&
         NamesOtherParts(ReadEither("ExternalReferences"), source_.budget()))
       throw ReadFailure{ReadStatus::TooOld};
     if (are_components_damaged) Report(Severity::Warning, "What the file says of components can't be read");
     AddDetails(bodies, *part);
-    if (!part->items.empty() || !part->annotations.empty() || !part->views.empty()) root->part = std::move(part);
+    if (!is_empty || !part->annotations.empty() || !part->views.empty()) root->part = std::move(part);
     model_.roots = {root};
   }
 
@@ -112,17 +113,27 @@ class Reader {
     std::vector<SeenBody> seen;
     for (const DisplayedBody& mesh : DisplayedBodies(meshes, source_.budget().unpacked)) {
       const auto [look, number] = stored.OfMesh(mesh.number);
-      seen.push_back({mesh, number, ColorAt(look.color, palette_), look.alpha, look.is_hidden, IsLeftOut(look)});
+      seen.push_back({mesh, number, ColorAt(look.color, palette_), look.alpha, look.is_hidden, LeavesOut(look)});
     }
     std::vector<std::string> streams = TransmittedStreams(model_file_, source_.budget().unpacked);
     const ReadBodies read = [&](const IsWantedNumber& is_wanted) { return BodiesIn(streams, is_wanted); };
-    std::vector<TransmittedItem> bodies;
-    if (!seen.empty()) {
-      bodies = ReadSeen(seen, read);
-      part.items = ShownItems(bodies, std::move(seen), source_, options_, model_.unit);
-      return bodies;
-    }
-    bodies = read([&](uint32_t number) { return !IsLeftOut(stored.LookOf(number)); });
+    if (seen.empty()) return AddBodiesWithoutMeshes(stored, read, part);
+    std::vector<TransmittedItem> bodies = ReadSeen(seen, read);
+    part.items = ShownItems(bodies, std::move(seen), source_, options_, model_.unit);
+    return bodies;
+  }
+
+  // The objects tell which are seen too, where they know any.
+  std::vector<TransmittedItem> AddBodiesWithoutMeshes(const StoredBodies& stored, const ReadBodies& read,
+                                                      PartDefinition& part) {
+    bool is_any_known = false;
+    std::vector<TransmittedItem> bodies = read([&](uint32_t number) {
+      is_any_known |= stored.Knows(number);
+      return (number == 0 || stored.Knows(number)) && !LeavesOut(stored.LookOf(number));
+    });
+    if (!is_any_known || !stored.knows_all())
+      std::ranges::move(read([&](uint32_t number) { return number != 0 && !stored.Knows(number); }),
+                        std::back_inserter(bodies));
     for (const TransmittedItem& body : bodies) {
       if (stored.LookOf(NumberOf(body.item->attributes())).is_hidden) SetShow(*body.item, false);
       part.items.push_back(body.item);
@@ -130,9 +141,11 @@ class Reader {
     return bodies;
   }
 
-  bool IsLeftOut(const StoredLook& look) const {
+  bool LeavesOut(const StoredLook& look) {
     constexpr uint32_t kLastLayer = 256;  // views that cut the model keep the pieces on layers that nobody has
-    return look.is_removed || look.layer > kLastLayer || (look.is_hidden && !options_.read_hidden);
+    if (look.is_removed || look.layer > kLastLayer) return true;
+    has_hidden_ |= look.is_hidden;
+    return look.is_hidden && !options_.read_hidden;
   }
 
   // Of streams that can be read; the others go.
@@ -203,7 +216,8 @@ class Reader {
   const std::string structure_ = file_.Read("FastLoad/Structure");  // empty until 2012
   const std::optional<ObjectStore> store_ = StoreOf(model_file_);
   const std::vector<Color> palette_ = ReadPalette(model_file_, store_ ? &*store_ : nullptr);
-  size_t lost_ = 0;  // streams of bodies
+  size_t lost_ = 0;          // streams of bodies
+  bool has_hidden_ = false;  // bodies
 };
 
 }  // namespace

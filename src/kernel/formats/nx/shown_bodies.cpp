@@ -106,10 +106,14 @@ uint32_t NumberOf(const std::vector<Ref<Attribute>>& attributes) {
 StoredBodies::StoredBodies(const ObjectStore& store) {
   std::unordered_map<size_t, StoredPiece> bodies;  // by their objects
   for (size_t i = 0; i < store.objects().size(); ++i) try {
-      if (store.KindOf(i) == "Solid::Body")
-        if (const auto body = PieceOf(store, i); body && body->body != 0)
-          bodies.emplace(i, *body), looks_.emplace(body->body, body->look);
-    } catch (const ReadFailure&) {  // it is seen
+      if (store.KindOf(i) != "Solid::Body") continue;
+      const auto body = PieceOf(store, i);
+      if (!body) throw ReadFailure{};
+      if (body->body == 0) continue;  // it was removed
+      bodies.emplace(i, *body);
+      looks_.emplace(body->body, body->look);
+    } catch (const ReadFailure&) {
+      knows_all_ = false;
     }
   for (size_t i = 0; i < store.objects().size(); ++i) try {
       if (store.KindOf(i) != "Facet::JT::Body") continue;
@@ -121,7 +125,7 @@ StoredBodies::StoredBodies(const ObjectStore& store) {
       if (!record.is_whole) continue;
       const bool is_hidden = mesh.look.is_hidden;  // which only the body tells
       mesh.look = ReadLook(in), mesh.look.alpha = record.alpha, mesh.look.is_hidden = is_hidden;
-    } catch (const ReadFailure&) {
+    } catch (const ReadFailure&) {  // it is seen
     }
 }
 

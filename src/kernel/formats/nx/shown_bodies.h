@@ -39,6 +39,8 @@ class StoredBodies {
   StoredBodies() = default;
   explicit StoredBodies(const ObjectStore& store);
 
+  bool Knows(uint32_t body) const { return looks_.contains(body); }
+  bool knows_all() const { return knows_all_; }  // that the part has, steps on the way aside
   // By the numbers of a body and of the object that has a mesh. What nobody knows is seen.
   StoredLook LookOf(uint32_t body) const { return Find(looks_, body); }
   Mesh OfMesh(uint32_t object) const { return Find(meshes_, object); }
@@ -50,6 +52,7 @@ class StoredBodies {
     return found == values.end() ? Value() : found->second;
   }
 
+  bool knows_all_ = true;
   std::unordered_map<uint32_t, StoredLook> looks_;
   std::unordered_map<uint32_t, Mesh> meshes_;
 };
