@@ -36,11 +36,12 @@ Shapes ShapesOf(const std::vector<const TransmittedItem*>& bodies) {
 
 void PaintFaces(const ObjectStore& store, const std::vector<Color>& palette,
                 const std::vector<const TransmittedItem*>& bodies) {
-  std::map<std::pair<uint32_t, uint32_t>, StoredPiece> pieces;  // by the numbers of body and face: 0 for the body
+  std::map<std::pair<uint32_t, uint32_t>, uint32_t> colors;  // by the numbers of body and face: 0 for the body
   for (size_t i = 0; i < store.objects().size(); ++i) try {
+      if (store.KindOf(i) == "Solid::Edge") continue;
       const auto piece = PieceOf(store, i);
-      if (!piece || piece->kind == StoredPiece::Edge || piece->look.color >= palette.size()) continue;
-      pieces[{piece->body, piece->kind == StoredPiece::Face ? piece->number : 0}] = *piece;
+      if (piece && piece->look.color < palette.size())
+        colors[{piece->body, piece->kind == StoredPiece::Face ? piece->number : 0}] = piece->look.color;
     } catch (const ReadFailure&) {  // it looks as its body
     }
   const uint32_t none = palette.size();  // of bodies that nobody can read
@@ -48,13 +49,13 @@ void PaintFaces(const ObjectStore& store, const std::vector<Color>& palette,
     auto* const model = As<BrepModel>(body->item.get());
     if (!model || !model->brep || body->faces.empty()) continue;
     const uint32_t number = NumberOf(model->attributes());
-    const auto own = pieces.find({number, 0});
-    const uint32_t color = own == pieces.end() ? none : own->second.look.color;
+    const auto color_of = [&](uint32_t face, uint32_t otherwise) {
+      const auto known = colors.find({number, face});
+      return known == colors.end() ? otherwise : known->second;
+    };
+    const uint32_t color = color_of(0, none);
     std::vector<uint32_t> faces;
-    for (const uint32_t face : body->faces) {
-      const auto piece = pieces.find({number, face});
-      faces.push_back(piece == pieces.end() ? color : piece->second.look.color);
-    }
+    for (const uint32_t face : body->faces) faces.push_back(color_of(face, color));
     if (std::ranges::count(faces, faces.front()) == std::ssize(faces)) {
       if (faces.front() != none) SetColor(*model, palette[faces.front()]);
       continue;
