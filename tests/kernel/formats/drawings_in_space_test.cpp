@@ -189,7 +189,7 @@ TEST(DrawingsInSpaceTest, ModelsInSpaceKeepWhatLiesFlat) {
   EXPECT_EQ(Child(root, 0).part->annotations.size(), 1u);
   EXPECT_NEAR(AreaOf(FirstItem(Child(root, 1))), 16, 1e-9);
   EXPECT_NEAR(BoxOf(FirstItem(Child(root, 1))).min.z, 2, 1e-9);
-  EXPECT_EQ(Child(root, 2).part->items.size(), 1u);
+  EXPECT_EQ(Child(root, 2).part->items.size(), 2u);  // a line and its arrow
 }
 
 }  // namespace

@@ -357,6 +357,89 @@ TEST(DxfTest, DimensionsTellWhatTheyMeasure) {
   EXPECT_THAT(values, ElementsAre(12.4996, DoubleNear(45, 1e-9)));
 }
 
+// A dimension whose file has no picture of it, in a style of lengths twice as large as they say.
+struct DimensionCase {
+  const char *name, *record, *style, *text;
+  std::vector<Vec3> tips;  // of arrows
+  size_t lines;
+};
+void PrintTo(const DimensionCase& c, std::ostream* out) { *out << c.name; }
+
+class DxfDimensions : public testing::TestWithParam<DimensionCase> {};
+
+TEST_P(DxfDimensions, AreDrawnAsTheySay) {
+  const DimensionCase& expected = GetParam();
+  const std::string style = "0|DIMSTYLE|2|S|40|2|41|0.5|42|0.5|44|1|140|1|147|0.25|";
+  const Ref<ModelFile> model = ReadLines(Section("TABLES", style + expected.style) +
+                                         Section("ENTITIES", "0|DIMENSION|3|S|" + std::string(expected.record)));
+  ASSERT_TRUE(model);
+  const DrawingBlock& insert = *BlockOf(*model).blocks.at(0);
+  const DrawingBlock& picture = *insert.blocks.at(0);
+  EXPECT_EQ(picture.markups.empty() ? "" : As<TextMarkup>(picture.markups[0].get())->texts.at(0), expected.text);
+  std::vector<Vec3> tips;
+  size_t lines = 0;
+  for (const auto& entity : picture.entities) {
+    const auto* const arrow = As<FilledArea>(entity.get());
+    if (arrow) tips.push_back(As<CurvePolyline>(arrow->boundaries.at(0).get())->points.at(0));
+    else ++lines;
+  }
+  EXPECT_EQ(lines, expected.lines);
+  ASSERT_EQ(tips.size(), expected.tips.size());
+  for (size_t i = 0; i < tips.size(); ++i) EXPECT_LT(Distance(tips[i], expected.tips[i]), 1e-9);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Kinds, DxfDimensions,
+    testing::Values(
+        // The line is broken for its text.
+        DimensionCase{"level", "70|32|10|0|20|9|13|0|23|0|14|20|24|5|", "271|1|", "20.0", {{0, 9, 0}, {20, 9, 0}}, 4},
+        DimensionCase{"upright, text above, one line left out",
+                      "70|0|10|9|20|0|13|0|23|0|14|5|24|20|50|90|",
+                      "73|0|75|1|77|1|78|8|",
+                      "20",
+                      {{9, 0, 0}, {9, 20, 0}},
+                      2},
+        // Arrows of a short one stand outside.
+        DimensionCase{"aligned",
+                      "70|1|10|-4|20|3|13|0|23|0|14|3|24|4|1|<> H7|",
+                      "73|0|77|1|78|8|172|1|",
+                      "5 H7",
+                      {{-4, 3, 0}, {-1, 7, 0}},
+                      5},
+        DimensionCase{"strokes", "70|0|10|0|20|9|13|0|23|0|14|20|24|0|1| |", "142|1|", "", {}, 5},
+        DimensionCase{"angle of lines",
+                      "70|2|13|0|23|0|14|20|24|0|15|0|25|0|10|0|20|20|16|-12|26|-12|",
+                      "77|1|",
+                      "90°",
+                      {{-16.970562748477143, 0, 0}, {0, -16.970562748477143, 0}},
+                      4},
+        DimensionCase{"angle of points, the long way",
+                      "70|5|15|0|25|0|13|9|23|0|14|0|24|9|10|-9|20|0|",
+                      "77|1|",
+                      "270°",
+                      {{0, 9, 0}, {9, 0, 0}},
+                      2},
+        DimensionCase{"radius", "70|4|10|0|20|0|15|12|25|0|", "73|0|77|1|271|0|", "R12", {{12, 0, 0}}, 1},
+        DimensionCase{"diameter",
+                      "70|3|10|-12|20|0|15|12|25|0|",
+                      "73|0|77|1|271|0|3|<> mm|",
+                      "⌀24 mm",
+                      {{-12, 0, 0}, {12, 0, 0}},
+                      1},
+        DimensionCase{"ordinate", "70|70|10|1|20|0|13|9|23|0|14|9|24|8|", "271|0|", "8", {}, 1},
+        DimensionCase{"feet",
+                      "70|0|10|0|20|9|13|0|23|0|14|30.5|24|0|",
+                      "277|4|271|2|77|1|",
+                      "2'-6 1/2\"",
+                      {{0, 9, 0}, {30.5, 9, 0}},
+                      3},
+        DimensionCase{"tolerance of what is drawn at a tenth",
+                      "70|0|10|0|20|9|13|0|23|0|14|20.126|24|0|",
+                      "144|10|45|0.25|278|44|271|2|272|1|71|1|47|0.5|48|0.5|77|1|",
+                      "201,25±0,5",
+                      {{0, 9, 0}, {20.126, 9, 0}},
+                      3}));
+
 // The papers of the file, one with a view of the model at half its size, turned.
 constexpr const char* kTables =
     "0|BLOCK_RECORD|5|1F|2|*Paper_Space|0|BLOCK_RECORD|5|2F|2|*Paper_Space0|0|BLOCK_RECORD|5|3F|2|*Paper_Space1|"

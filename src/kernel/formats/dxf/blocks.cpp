@@ -5,6 +5,7 @@
 
 #include "kernel/formats/dxf/bodies.h"
 #include "kernel/formats/dxf/curves.h"
+#include "kernel/formats/dxf/dimension.h"
 #include "kernel/formats/dxf/faces.h"
 #include "kernel/formats/dxf/noted_leader.h"
 #include "kernel/formats/dxf/tolerance.h"
@@ -29,15 +30,6 @@ bool IsFace(const Record& record) {
   constexpr int kMeshes = 16 | 64;
   return record.type == "3DFACE" || record.type == "MESH" ||
          (record.type == "POLYLINE" && record.Integer(70) & kMeshes);
-}
-
-// By a dimension: a length, or an angle in degrees.
-std::optional<double> MeasuredBy(const Record& record) {
-  constexpr int kKind = 7, kAngle = 2, kAngleOfPoints = 5;
-  if (!record.type.ends_with("DIMENSION") || !record.Has(42)) return {};
-  const int kind = record.Integer(70) & kKind;
-  const bool is_angle = kind == kAngle || kind == kAngleOfPoints;
-  return record.Number(42) * (is_angle ? 180 / std::numbers::pi : 1);
 }
 
 // What has no look of its own: the end of a list, viewports, which are read apart, and what is never printed.
@@ -162,7 +154,7 @@ void BlockBuilder::AddCurve(const Curve& curve, const Look& look, FlatBlock& res
 
 void BlockBuilder::AddInsert(const Record& record, const Look& look, FlatBlock& result,
                              std::span<const std::vector<Group>> texts) {
-  const Block* const block = content_.file.FindBlock(record.Text(2));
+  const Block* const block = content_.BlockOf(record);
   const FlatBlock* const shown = block ? BlockOf(*block, look) : nullptr;
   if (!shown && !look.shown) return;  // a constraint, which has no picture
   if (!shown) return content_.LeaveOut(record.type);
@@ -198,7 +190,7 @@ void BlockBuilder::AddNotedLeader(const Record& record, const Look& look, FlatBl
     const Ref<Curve> line = MakePolyline(points, false);
     if (!line) continue;
     AddCurve(*line, look, result);
-    AddArrow(points, leader.arrow_size, content_.file.BlockNameAt(leader.arrow), look, result);
+    AddArrow(points, leader.arrow_size, content_.file.NameAt("BLOCK_RECORD", leader.arrow), look, result);
   }
   if (!leader.note.empty()) Add({"MTEXT", leader.note}, {}, look, result);
   if (leader.insert.empty()) return;
@@ -217,11 +209,11 @@ void BlockBuilder::AddNotedLeader(const Record& record, const Look& look, FlatBl
 
 void BlockBuilder::AddArrowOf(const Record& leader, const Look& look, FlatBlock& result) {
   const std::vector<Vec3> line = leader.Points(10);
-  const Record* const style = content_.StyleOf(leader);
-  if (line.size() < 2 || !style) return;
+  if (line.size() < 2) return;
   constexpr int kSize = 41, kBlock = 341;
-  AddArrow(line, content_.StyledLength(leader, kSize, 0.18), content_.file.BlockNameAt(style->Text(kBlock)), look,
-           result);
+  const Group* const block = content_.StyledValue(leader, kBlock);
+  AddArrow(line, content_.StyledLength(leader, kSize, 0.18),
+           block ? content_.file.NameAt("BLOCK_RECORD", block->text) : std::string_view(), look, result);
 }
 
 // Of a line that begins there. Blocks of arrows are one unit long and point along x.

@@ -126,6 +126,17 @@ Record Record::Behind(std::string_view subclass) const {
   return {type, {marker + 1, next}};
 }
 
+std::vector<Record> RecordsOf(std::span<const Group> groups) {
+  std::vector<Record> records;
+  for (size_t i = 0; i < groups.size();) {
+    size_t end = i + 1;
+    while (end < groups.size() && groups[end].code != 0) ++end;
+    if (groups[i].code == 0) records.push_back({groups[i].text, groups.subspan(i + 1, end - i - 1)});
+    i = end;
+  }
+  return records;
+}
+
 // --- the file
 
 File::File(std::string_view content, Allowance& allowance) : is_binary_(content.starts_with("AutoCAD Binary DXF")) {
@@ -233,12 +244,7 @@ void File::DrawPictures() {
 }
 
 void File::SplitRecords() {
-  for (size_t i = 0; i < groups_.size();) {
-    size_t end = i + 1;
-    while (end < groups_.size() && groups_[end].code != 0) ++end;
-    if (groups_[i].code == 0) records_.push_back({groups_[i].text, {&groups_[i] + 1, end - i - 1}});
-    i = end;
-  }
+  records_ = RecordsOf(groups_);
   for (size_t i = 0; i < records_.size(); ++i) {
     if (records_[i].type != "SECTION") continue;
     size_t end = i + 1;
@@ -288,9 +294,9 @@ const Block* File::FindBlock(std::string_view name) const {
   return found == blocks.end() ? nullptr : &found->second;
 }
 
-std::string_view File::BlockNameAt(std::string_view handle) const {
+std::string_view File::NameAt(std::string_view table, std::string_view handle) const {
   const auto record =
-      std::ranges::find_if(tables, [&](const Record& r) { return r.type == "BLOCK_RECORD" && r.Text(5) == handle; });
+      std::ranges::find_if(tables, [&](const Record& r) { return r.type == table && r.Text(5) == handle; });
   return record == tables.end() ? std::string_view() : record->Text(2);
 }
 

@@ -45,6 +45,7 @@ struct Block {
   std::span<const Record> records;
   std::string_view path;    // of the drawing that it shows instead; else empty
   bool is_overlay = false;  // which only the drawing at the top shows
+  bool is_level = false;    // as the plane of its insert
 };
 
 class File {
@@ -61,7 +62,8 @@ class File {
   std::unordered_map<std::string, Block> blocks;  // by name in upper case
 
   const Block* FindBlock(std::string_view name) const;
-  std::string_view BlockNameAt(std::string_view handle) const;  // empty for none
+  // Of an entry in a table; empty for none.
+  std::string_view NameAt(std::string_view table, std::string_view handle) const;
 
  private:
   void ReadText(std::string_view content);
@@ -77,6 +79,9 @@ class File {
   int code_page_ = 0;  // 0: UTF-8
   bool is_binary_ = false;
 };
+
+// Each from its type, with the code 0, up to the next one.
+std::vector<Record> RecordsOf(std::span<const Group> groups);
 
 std::string UpperCase(std::string_view text);
 

@@ -124,7 +124,7 @@ void SpaceBuilder::Fill(ProductOccurrence& root, const Look& around, double size
 }
 
 void SpaceBuilder::AddInsert(const Record& record, const Look& look, ProductOccurrence& node) {
-  const Block* const block = content_.file.FindBlock(record.Text(2));
+  const Block* const block = content_.BlockOf(record);
   ProductOccurrence* const definition = block ? DefinitionOf(*block, look) : nullptr;
   if (!definition) return;
   for (const Matrix4x4& placement : PlacementsOf(record, *block)) {
