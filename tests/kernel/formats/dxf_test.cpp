@@ -440,6 +440,32 @@ INSTANTIATE_TEST_SUITE_P(
                       {{0, 9, 0}, {20.126, 9, 0}},
                       3}));
 
+// A label with its text, made for a scale that only a window of a paper has, and for one that nothing has.
+TEST(DxfTest, NotesForOtherScalesAreHidden) {
+  for (const bool is_shown : {true, false}) {
+    const std::string scale = is_shown ? "52" : "51";
+    const Ref<ModelFile> model = ReadLines(
+        Section("BLOCKS", "0|BLOCK|2|Label|0|LINE|10|0|20|0|11|5|21|5|0|ENDBLK|") +
+        Section("ENTITIES", "0|INSERT|5|a1|2|Label|0|ATTRIB|5|A2|330|A1|40|1|1|17|") +
+        Section("OBJECTS",
+                "0|DICTIONARY|5|10|330|0|3|CANNOSCALE|350|11|3|ANNOALLVISIBLE|350|12|0|DICTIONARYVAR|5|11|280|0|1|1:50|"
+                "0|DICTIONARYVAR|5|12|280|0|1|0|0|DICTIONARY|5|13|3|ASDK_XREC_ANNOTATION_SCALE_INFO|360|14|"
+                "0|XRECORD|5|14|340|52|0|SCALE|5|50|300|1:50|0|SCALE|5|51|300|1:100|0|SCALE|5|52|300|1:20|"
+                "0|DICTIONARY|5|20|330|A1|100|AcDbDictionary|3|AcDbContextDataManager|360|21|"
+                "0|DICTIONARY|5|21|102|{ACAD_REACTORS|330|FF|102|}|330|20|3|ACDB_ANNOTATIONSCALES|360|22|"
+                "0|DICTIONARY|5|22|330|21|3|*A1|360|23|"
+                "0|ACDB_BLKREFOBJECTCONTEXTDATA_CLASS|5|23|330|22|340|" +
+                    scale + '|'));
+    ASSERT_TRUE(model);
+    const DrawingBlock& block = BlockOf(*model);
+    const auto shows = [](const GraphicEntity& entity) {
+      return !entity.graphics() || entity.graphics()->behaviour & GraphicsBehaviourShow;
+    };
+    EXPECT_EQ(shows(*block.blocks.at(0)), is_shown);
+    EXPECT_EQ(shows(*block.markups.at(0)), is_shown);
+  }
+}
+
 // The papers of the file, one with a view of the model at half its size, turned.
 constexpr const char* kTables =
     "0|BLOCK_RECORD|5|1F|2|*Paper_Space|0|BLOCK_RECORD|5|2F|2|*Paper_Space0|0|BLOCK_RECORD|5|3F|2|*Paper_Space1|"

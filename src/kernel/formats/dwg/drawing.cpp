@@ -41,7 +41,6 @@ class Converter : public Names {
     ReadTables();
     if (blocks_.empty()) throw Unreadable{"a drawing without blocks"};
     FindViews();
-    losses_.Try([&] { hidden_ = NotesForOtherScales(directory_); });
     Section("HEADER");
     WriteVariables();
     Section("TABLES");
@@ -60,6 +59,7 @@ class Converter : public Names {
     if (paper_) WriteEntities(paper_->entities, true);
     Section("OBJECTS");
     WriteObjects();
+    losses_.Try([&] { WriteScales(directory_, out_); });
     Section("ACDSDATA");
     for (const auto& stored : {std::move(out_.stored), StoredData(sections_.stored, allowance_)})
       for (const auto& [handle, bytes] : stored) {
@@ -344,7 +344,8 @@ class Converter : public Names {
     out_.PutHandle(5, entry.handle);
     out_.PutText(8, NameOf(entry.layer));
     if (is_on_paper) out_.Put(67, 1);
-    if (entry.is_invisible || hidden_.contains(entry.handle) || hidden_.contains(entry.owner)) out_.Put(60, 1);
+    if (entry.kind == Attribute) out_.PutHandle(330, entry.owner);
+    if (entry.is_invisible) out_.Put(60, 1);
     if (const size_t* const place = entry.named_color ? directory_.Find(entry.named_color) : nullptr)
       out_.PutColor(Entry(directory_, *place).ReadColor());
     else if (entry.full_color >= 0) out_.Put(420, entry.full_color);
@@ -425,7 +426,6 @@ class Converter : public Names {
   Block* model_ = nullptr;
   const Block* paper_ = nullptr;    // the one that was open last
   std::map<Handle, Handle> views_;  // by their windows
-  std::set<Handle> hidden_;
   Output out_;
   Losses losses_;
   int viewports_ = 0;

@@ -1,7 +1,6 @@
 #include "kernel/formats/dxf/content.h"
 
 #include <algorithm>
-#include <charconv>
 #include <numbers>
 
 #include "base/progress.h"
@@ -10,12 +9,6 @@
 #include "kernel/formats/dxf/dimension.h"
 
 namespace kvn::kernel::dxf {
-
-static uint64_t HandleIn(std::string_view digits) {
-  uint64_t handle = 0;
-  std::from_chars(digits.data(), digits.data() + digits.size(), handle, 16);
-  return handle;
-}
 
 static double UnitOf(const File& file) {
   static constexpr double kUnits[] = {0,      25.4,  304.8, 1609344, 1,    10,  1000, 1e6, 25.4e-6,
@@ -74,12 +67,12 @@ Content::Content(const Source& source, const LoadOptions& options, Drawings& dra
   for (const Record& record : file.objects)
     for (size_t i = 1; record.type == "SORTENTSTABLE" && i < record.groups.size(); ++i)
       if (const Group& entity = record.groups[i - 1], &place = record.groups[i]; entity.code == 331 && place.code == 5)
-        order[HandleIn(entity.text)] = HandleIn(place.text);
+        order[HandleOf(entity)] = HandleOf(place);
 }
 
 uint64_t Content::PlaceOf(const Record& entity) const {
   if (entity.type == "HATCH" && entity.Integer(70) == 0) return UINT64_MAX;  // lines, which don't cover their border
-  const uint64_t handle = HandleIn(entity.Text(5));
+  const uint64_t handle = entity.Handle(5);
   const auto place = order.find(handle);
   return place == order.end() ? handle : place->second;
 }

@@ -96,6 +96,17 @@ std::string_view Record::Text(int code) const {
   return group ? group->text : std::string_view();
 }
 
+uint64_t Record::Handle(int code) const {
+  const Group* const group = Find(code);
+  return group ? HandleOf(*group) : 0;
+}
+
+uint64_t HandleOf(const Group& group) {
+  uint64_t handle = 0;
+  std::from_chars(group.text.data(), group.text.data() + group.text.size(), handle, 16);
+  return handle;
+}
+
 Vec3 Record::Point(int code, Vec3 otherwise) const {
   return {Number(code, otherwise.x), Number(code + 10, otherwise.y), Number(code + 20, otherwise.z)};
 }

@@ -29,6 +29,7 @@ struct Record {
   double Number(int code, double otherwise = 0) const;
   int Integer(int code, int otherwise = 0) const;
   std::string_view Text(int code) const;
+  uint64_t Handle(int code) const;  // names an object; 0 for none
   // The x has this code, y and z those 10 and 20 above it.
   Vec3 Point(int code, Vec3 otherwise = {}) const;
   std::vector<double> Numbers(int code) const;
@@ -36,8 +37,9 @@ struct Record {
   // What stands behind a marker of a subclass, up to the next one; all where there is none.
   Record Behind(std::string_view subclass) const;
 };
-// As the three methods above read them, of some groups only.
+// As the methods above read them, of some groups only.
 std::vector<Vec3> PointsOf(std::span<const Group> groups, int code);
+uint64_t HandleOf(const Group& group);
 
 struct Block {
   std::string_view name;

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "base/whole.h"
+#include "kernel/formats/dxf/scales.h"
 
 namespace kvn::kernel::dxf {
 namespace {
@@ -41,7 +42,8 @@ Looks::Looks(const File& file, const Looks* host, std::string name)
     : file_(file),
       ink_(Tables().AddColor({0, 0, 0})),
       name_(std::move(name)),
-      table_(host ? host->table_ : std::make_shared<LayerTable>()) {
+      table_(host ? host->table_ : std::make_shared<LayerTable>()),
+      hidden_(NotesForOtherScales(file.objects)) {
   if (!host) {
     const Record *const scale = file.Variable("$LTSCALE"), *const decides = file.Variable("$VISRETAIN");
     if (scale && scale->Number(40) > 0) table_->line_scale = scale->Number(40);
@@ -142,6 +144,11 @@ Look Looks::Of(const Record& record, const Look& around) {
 
   // What an insert shows on layers of its own stays when only the layer of the insert is off.
   look.shown = !layer.frozen && (!layer.off || record.type == "INSERT") && record.Integer(60) == 0;
+  // Notes for other scales, and the texts of such inserts.
+  constexpr int kOwner = 330;
+  if (!hidden_.empty() &&
+      (hidden_.contains(record.Handle(5)) || (record.type == "ATTRIB" && hidden_.contains(record.Handle(kOwner)))))
+    look.shown = false;
   return look;
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <unordered_set>
 #include <vector>
 
 #include "kernel/formats/dxf/file.h"
@@ -69,6 +70,7 @@ class Looks {
   std::unordered_map<std::string, uint32_t> patterns_;
   std::unordered_map<std::string, uint16_t> places_;  // of layers, by name in upper case
   std::unordered_map<std::string_view, uint16_t> handles_;
+  const std::unordered_set<uint64_t> hidden_;  // notes
 };
 
 }  // namespace kvn::kernel::dxf
