@@ -51,15 +51,11 @@ FlatBlock BlockBuilder::Build(std::span<const Record> records, Choice choice, co
     }
   };
   std::vector<const Record*> endless;
-  std::vector<std::pair<const Record*, std::span<const Record>>> drawn;  // with their vertices
-  ForEachRecord(records, [&](const Record& record, std::span<const Record> vertices) {
-    if (choice == (IsOnPaper(record) ? OfModel : OfPaper)) return;
-    if (record.type == "RAY" || record.type == "XLINE") endless.push_back(&record);
-    else drawn.emplace_back(&record, vertices);
-  });
-  if (!content_.order.empty())
-    std::ranges::stable_sort(drawn, {}, [&](const auto& item) { return content_.PlaceOf(*item.first); });
-  for (const auto& [record, vertices] : drawn) unless_damaged(*record, [&] { Add(*record, vertices, around, result); });
+  for (const auto& [record, vertices] : content_.InDrawnOrder(records)) {
+    if (choice == (IsOnPaper(*record) ? OfModel : OfPaper)) continue;
+    if (record->type == "RAY" || record->type == "XLINE") endless.push_back(record);
+    else unless_damaged(*record, [&] { Add(*record, vertices, around, result); });
+  }
   const Box box = result.box;  // they end where all else does
   for (const Record* record : endless) {
     content_.Count();

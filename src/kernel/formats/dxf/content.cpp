@@ -70,6 +70,15 @@ Content::Content(const Source& source, const LoadOptions& options, Drawings& dra
         order[HandleOf(entity)] = HandleOf(place);
 }
 
+std::vector<std::pair<const Record*, std::span<const Record>>> Content::InDrawnOrder(
+    std::span<const Record> records) const {
+  std::vector<std::pair<const Record*, std::span<const Record>>> drawn;
+  ForEachRecord(records,
+                [&](const Record& record, std::span<const Record> vertices) { drawn.emplace_back(&record, vertices); });
+  if (!order.empty()) std::ranges::stable_sort(drawn, {}, [&](const auto& item) { return PlaceOf(*item.first); });
+  return drawn;
+}
+
 uint64_t Content::PlaceOf(const Record& entity) const {
   if (entity.type == "HATCH" && entity.Integer(70) == 0) return UINT64_MAX;  // lines, which don't cover their border
   const uint64_t handle = entity.Handle(5);

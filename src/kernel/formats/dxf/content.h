@@ -62,8 +62,8 @@ struct Content {
   // What an insert shows. Dimensions that have no picture are drawn. Null where there is none.
   const Block* BlockOf(const Record& insert);
 
-  // What has a lower number is drawn before, and may be covered.
-  uint64_t PlaceOf(const Record& entity) const;
+  // What comes first may be covered. Polylines have their vertices with them.
+  std::vector<std::pair<const Record*, std::span<const Record>>> InDrawnOrder(std::span<const Record> records) const;
 
   // Blocks show blocks. Deeper ones are left out.
   struct Level {
@@ -89,6 +89,8 @@ struct Content {
   size_t count = 0;
 
  private:
+  uint64_t PlaceOf(const Record& entity) const;
+
   struct DrawnBlock {
     dwg::Groups content;
     std::vector<Record> records;

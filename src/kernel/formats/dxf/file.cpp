@@ -300,6 +300,8 @@ const Record* File::Variable(std::string_view name) const {
   return found == variables_.end() ? nullptr : &found->second;
 }
 
+bool File::HasAny(std::string_view type) const { return std::ranges::count(records_, type, &Record::type) > 0; }
+
 const Block* File::FindBlock(std::string_view name) const {
   const auto found = blocks.find(UpperCase(name));
   return found == blocks.end() ? nullptr : &found->second;

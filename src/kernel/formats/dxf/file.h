@@ -63,6 +63,7 @@ class File {
   std::span<const Record> entities, stored;       // data of other programs for entities and objects
   std::unordered_map<std::string, Block> blocks;  // by name in upper case
 
+  bool HasAny(std::string_view type) const;  // record
   const Block* FindBlock(std::string_view name) const;
   // Of an entry in a table; empty for none.
   std::string_view NameAt(std::string_view table, std::string_view handle) const;

@@ -190,7 +190,7 @@ void ReadDxf(const Source& source, const LoadOptions& options, ModelFile& model)
     root->part->drawings.push_back(std::move(drawing));
   }
   root->layers = content.looks.layers();
-  if (dxf::IsInSpace(flat)) dxf::SpaceBuilder(blocks, *options.mesh).Fill(*root, plain, flat.box.Diagonal());
+  if (dxf::IsInSpace(flat)) dxf::SpaceBuilder(blocks, *options.mesh).Fill(*root, plain);
   else ShowDrawingsInSpace(*root, *options.mesh, content.points), dxf::GroupByFile(drawings.files, *root);
   dxf::AddMissing(drawings.missing, *root);
   model.lacks_files = !drawings.missing.empty();
