@@ -125,7 +125,7 @@ void BlockBuilder::Add(const Record& record, std::span<const Record> vertices, c
     if (look.pattern != kNoIndex) return;  // its gaps tell more than its width
     for (std::vector<Vec3>& area : AreasAlong(record, vertices))
       if (Ref<Curve> border = MakePolyline(std::move(area), true))
-        AddArea({std::move(border)}, FillMode::EvenOdd, SolidOf(look), look, result);
+        AddArea({std::move(border)}, FillMode::EvenOdd, SolidOf(look.color), look, result);
   } else {
     content_.LeaveOut(record.type);
   }
@@ -225,7 +225,7 @@ void BlockBuilder::AddArrow(const std::vector<Vec3>& line, double size, std::str
   }
   const Vec3 end = tip + back * size;
   if (Ref<Curve> border = MakePolyline({tip, end + across, end - across}, true))
-    AddArea({std::move(border)}, FillMode::EvenOdd, SolidOf(look), look, result);
+    AddArea({std::move(border)}, FillMode::EvenOdd, SolidOf(look.color), look, result);
 }
 
 // --- filled areas
@@ -252,22 +252,20 @@ void BlockBuilder::AddHatch(const Record& record, const Look& look, FlatBlock& r
   if (boundaries.empty()) return content_.LeaveOut(record.type);
   const auto mode = static_cast<FillMode>(std::clamp(record.Integer(75), 0, 2));
   const Vec3 place = SamplesOf(*boundaries[0])[0];
-  Look filled = look;
-  if (look.is_white) filled.color = Tables().AddColor({1, 1, 1});
-  const uint32_t pattern = record.Integer(70) ? SolidOf(filled) : HatchingOf(record, look, {place.x, place.y});
+  const uint32_t pattern = record.Integer(70) ? SolidOf(look.filling) : HatchingOf(record, look, {place.x, place.y});
   AddArea(std::move(boundaries), mode, pattern, look, result);
 }
 
 void BlockBuilder::AddSolid(const Record& record, const Look& look, FlatBlock& result) {
   if (Ref<Curve> border = MakePolyline(CornersOf(record), true))
-    AddArea({std::move(border)}, FillMode::EvenOdd, SolidOf(look), look, result);
+    AddArea({std::move(border)}, FillMode::EvenOdd, SolidOf(look.color), look, result);
 }
 
-uint32_t BlockBuilder::SolidOf(const Look& look) {
-  const auto [found, is_new] = solids_.try_emplace(look.color);
+uint32_t BlockBuilder::SolidOf(uint32_t color) {
+  const auto [found, is_new] = solids_.try_emplace(color);
   if (is_new) {
     auto pattern = Make<SolidPattern>();
-    pattern->color = look.color;
+    pattern->color = color;
     found->second = Tables().fill_patterns.Add(pattern);
   }
   return found->second;

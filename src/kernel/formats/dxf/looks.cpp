@@ -8,14 +8,15 @@
 namespace kvn::kernel::dxf {
 namespace {
 
-constexpr int kByBlock = 0, kInk = 7, kWhite = 255, kByLayer = 256;
+constexpr int kByBlock = 0, kInk = 7, kByLayer = 256;
 
 }  // namespace
 
-uint32_t NumberedColorIndex(int number) {
-  return number == kByBlock || number == kByLayer ? kNoIndex : Tables().AddColor(NumberedColor(number));
+uint32_t InkOf(const Color& color) { return Tables().AddColor(color == Color{1, 1, 1} ? Color{0, 0, 0} : color); }
+
+uint32_t InkNumbered(int number) {
+  return number == kByBlock || number == kByLayer ? kNoIndex : InkOf(NumberedColor(number));
 }
-uint32_t FullColorIndex(int rgb) { return Tables().AddColor(FullColor(rgb)); }
 
 void Look::ApplyTo(GraphicEntity& entity, bool is_face) const {
   Style style;
@@ -103,13 +104,12 @@ void Looks::ReadColor(const Record& record, Look& look, const Look& of_layer, co
   const int number = std::abs(record.Integer(62, kByLayer));
   const Group* const full = record.Find(420);
   if (full || (number != kByBlock && number != kByLayer)) {
-    look.is_white = full ? ToWhole(full->number) == 0xffffff : number == kWhite;
-    look.is_ink = look.is_white || (!full && number == kInk);
-    look.color =
-        look.is_ink ? ink_ : Tables().AddColor(full ? FullColor(ToWhole(full->number)) : NumberedColor(number));
+    const Color color = full ? FullColor(ToWhole(full->number)) : NumberedColor(number);
+    look.color = InkOf(color), look.filling = Tables().AddColor(color);
+    look.is_ink = look.color != look.filling || (!full && number == kInk);
   } else {
     const Look& source = number == kByBlock ? around : of_layer;
-    look.color = source.color, look.is_ink = source.is_ink, look.is_white = source.is_white;
+    look.color = source.color, look.filling = source.filling, look.is_ink = source.is_ink;
   }
 }
 

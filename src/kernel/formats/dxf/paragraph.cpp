@@ -76,10 +76,10 @@ class Parser {
     at_ = end;
     if (code == 'S') ReadStack(value);
     if (code == 'f' || code == 'F') ReadFont(value);
-    if (code == 'C') Change().color = NumberedColorIndex(ToWhole(NumberIn(value)));
+    if (code == 'C') Change().color = InkNumbered(ToWhole(NumberIn(value)));
     if (code == 'c') {  // blue comes first here
       const int bgr = ToWhole(NumberIn(value));
-      Change().color = FullColorIndex((bgr & 0xff) << 16 | (bgr & 0xff00) | (bgr >> 16 & 0xff));
+      Change().color = InkOf(FullColor((bgr & 0xff) << 16 | (bgr & 0xff00) | (bgr >> 16 & 0xff)));
     }
     if (const double size = NumberIn(value); code == 'H' && size > 0)
       Change().height = value.back() == 'x' || value.back() == 'X' ? size * format_->height : size / height_;
