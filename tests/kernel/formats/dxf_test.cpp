@@ -300,6 +300,16 @@ TEST(DxfTest, CodesChangeHowTextsLook) {
   EXPECT_NEAR(stretch, 0.75, 1e-9);
 }
 
+// By its number, or in a font that few machines have, which Russian ones store as a letter.
+TEST(DxfTest, DiametersHaveSeveralSigns) {
+  const Ref<ModelFile> model = ReadLines(
+      Section("ENTITIES", "0|TEXT|40|1|1|%%12916|0|MTEXT|40|1|1|{\\fSymbol;\\U+F0C6}|0|MTEXT|40|1|1|{\\FSymbol;Ж}16|"));
+  ASSERT_TRUE(model);
+  std::vector<std::string> texts;
+  for (const auto& markup : BlockOf(*model).markups) texts.push_back(markup->tessellation->label);
+  EXPECT_THAT(texts, ElementsAre("⌀16", "∅", "∅16"));
+}
+
 TEST(DxfTest, TextsMayHaveColumnsOrParagraphsWithin) {
   const Ref<ModelFile> model =
       ReadLines(Section("ENTITIES",

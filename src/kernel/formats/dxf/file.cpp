@@ -338,11 +338,15 @@ std::string File::TextOf(std::string_view raw) const {
       i += 6;
     } else if (rest.starts_with("%%") && rest.size() > 2) {
       const char kind = rest[2] | 0x20;
-      if (kind == 'd') result += "°";
-      else if (kind == 'p') result += "±";
-      else if (kind == 'c') result += "⌀";
+      unsigned number = 0;  // of a character, three digits long
+      const bool has_number = rest.size() > 4 && std::from_chars(&rest[2], &rest[5], number).ptr == &rest[5];
+      if (kind == 'd' || number == 127) result += "°";
+      else if (kind == 'p' || number == 128) result += "±";
+      else if (kind == 'c' || number == 129) result += "⌀";
+      else if (has_number) AppendCharacter(result, number);
       else if (rest[2] == '%') result += '%';
       else if (kind != 'u' && kind != 'o' && kind != 'k') result.append(rest.substr(0, 3));
+      if (has_number) i += 2;
       i += 2;
     } else {
       result += text[i];

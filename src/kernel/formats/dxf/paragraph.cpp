@@ -4,6 +4,7 @@
 #include <charconv>
 
 #include "base/whole.h"
+#include "kernel/fonts/symbol_font.h"
 #include "kernel/fonts/text_shape.h"
 #include "kernel/formats/shared/tolerance_frame.h"
 
@@ -159,6 +160,7 @@ void TextLine::Add(const TextPiece& piece) {
 
 TextPiece PieceOf(std::string text, std::shared_ptr<const TextFormat> format) {
   if (HasSigns(format->font)) text = WithSigns(text);
+  if (UpperCase(format->font.family) == "SYMBOL") text = fonts::FromSymbolFont(text);
   const double width = WidthOf(text, format->font) * format->height;
   return {std::move(text), std::move(format), width};
 }
