@@ -300,14 +300,18 @@ TEST(DxfTest, CodesChangeHowTextsLook) {
   EXPECT_NEAR(stretch, 0.75, 1e-9);
 }
 
-// By its number, or in a font that few machines have, which Russian ones store as a letter.
+// By its number, in a font that few machines have, which Russian ones store as a letter, and in one for tolerances: that
+// of the style, which others attach more to.
 TEST(DxfTest, DiametersHaveSeveralSigns) {
   const Ref<ModelFile> model = ReadLines(
-      Section("ENTITIES", "0|TEXT|40|1|1|%%12916|0|MTEXT|40|1|1|{\\fSymbol;\\U+F0C6}|0|MTEXT|40|1|1|{\\FSymbol;Ж}16|"));
+      Section("TABLES", "0|STYLE|2|Signs|3|txt|1001|AcadAnnotative|1000|AnnotativeData|1001|ACAD|1000|AMGDT|") +
+      Section("ENTITIES",
+              "0|TEXT|40|1|1|%%12916|0|MTEXT|40|1|1|{\\fSymbol;\\U+F0C6}|0|MTEXT|40|1|1|{\\FSymbol;Ж}16|"
+              "0|TEXT|40|1|7|Signs|1|n16|"));
   ASSERT_TRUE(model);
   std::vector<std::string> texts;
   for (const auto& markup : BlockOf(*model).markups) texts.push_back(markup->tessellation->label);
-  EXPECT_THAT(texts, ElementsAre("⌀16", "∅", "∅16"));
+  EXPECT_THAT(texts, ElementsAre("⌀16", "∅", "∅16", "⌀16"));
 }
 
 TEST(DxfTest, TextsMayHaveColumnsOrParagraphsWithin) {
@@ -357,13 +361,14 @@ TEST(DxfTest, LeadersPointFromTheirNotes) {
 TEST(DxfTest, DimensionsTellWhatTheyMeasure) {
   const Ref<ModelFile> model = ReadLines(
       Section("BLOCKS",
-              "0|BLOCK|2|*D1|0|MTEXT|10|0|20|0|40|1|1|12.5|0|ENDBLK|"
+              "0|BLOCK|2|*D1|0|MTEXT|10|0|20|0|40|1|41|3|1|12.5 H7|0|ENDBLK|"
               "0|BLOCK|2|*D2|0|TEXT|10|0|20|0|40|1|1|45%%d|0|ENDBLK|") +
       Section("ENTITIES", "0|DIMENSION|2|*D1|70|32|42|12.4996|0|DIMENSION|2|*D2|70|34|42|0.7853981633974483|"));
   ASSERT_TRUE(model);
   std::vector<double> values;
   for (const auto& insert : BlockOf(*model).blocks)
     values.push_back(As<TextMarkup>(insert->blocks.at(0)->markups.at(0).get())->value);
+  EXPECT_EQ(BlockOf(*model).blocks.at(0)->blocks.at(0)->markups.at(0)->tessellation->label, "12.5 H7") << "in one line";
   EXPECT_THAT(values, ElementsAre(12.4996, DoubleNear(45, 1e-9)));
 }
 

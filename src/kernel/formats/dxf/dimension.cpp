@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "base/angles.h"
+#include "base/whole.h"
 #include "kernel/formats/dwg/output.h"
 #include "kernel/formats/dxf/curves.h"
 #include "kernel/formats/dxf/measured_text.h"
@@ -208,7 +209,8 @@ class Drafter {
     if (tick_ > 0) return stroke(tick_);
     const std::string name = ArrowName(number);
     if (name.ends_with("NONE")) return;
-    if (const Block* const block = name.empty() ? nullptr : content_.file.FindBlock(name)) {
+    const Block* const block = name.empty() ? nullptr : content_.file.FindBlock(name);
+    if (block && !block->records.empty()) {
       Begin("INSERT", OfLine);
       out_.PutText(2, std::string(block->name)), Put(10, tip);
       out_.Put(41, arrow_), out_.Put(42, arrow_), out_.Put(43, arrow_), out_.PutAngle(50, AngleOf(way));
@@ -265,7 +267,7 @@ class Drafter {
     const double of_line = AngleOf(along), angle = is_level ? -dimension_.Number(51) * kDegree : of_line;
     text_.angle = angle + dimension_.Number(53) * kDegree;
     if (text_.has_place) return;
-    const int side = std::abs(angle - of_line) > 1e-6 ? On : static_cast<int>(Value(77, On));
+    const int side = std::abs(angle - of_line) > 1e-6 ? On : ToWhole(Value(77, On));
     const double distance = side == On ? 0 : gap_ + text_.size.y / 2;
     text_.place = middle + LeftOf(along) * (side == Below ? -distance : distance);
   }
@@ -339,7 +341,9 @@ class Drafter {
       return AddLineAroundText(end, end + out * (Dot(text_.place - end, out) + text_.size.x / 2));
     }
     const Vec2 side = text_.place - level * (text_.size.x / 2 + gap_);
-    AddLine(end, side - level * arrow_), AddLine(side - level * arrow_, side);
+    const Vec2 knee = side - level * arrow_;
+    if (Dot(knee - end, out) > 0) AddLine(end, knee), AddLine(knee, side);
+    else AddLineAroundText(end, text_.place);
   }
 
   // --- angles

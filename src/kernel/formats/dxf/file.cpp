@@ -290,6 +290,11 @@ void File::ReadBlocks(std::span<const Record> records) {
     const int flags = record.Integer(70);
     Block block{record.Text(2), record.Point(10), records.subspan(i + 1, end - i - 1), {}};
     if (flags & (kAttachment | kOverlay)) block.path = record.Text(1), block.is_overlay = flags & kOverlay;
+    // What a dimension says may be broken into lines in our fonts, where LibreCAD measured it in a narrow one.
+    for (const Record& text : block.records)
+      if (const Group* const width = text.type == "MTEXT" ? text.Find(41) : nullptr;
+          width && block.name.starts_with("*D"))
+        groups_[width - groups_.data()].number = 0;
     blocks.try_emplace(UpperCase(block.name), block);
     i = end;
   }

@@ -6,6 +6,8 @@
 #include <numbers>
 #include <numeric>
 
+#include "base/whole.h"
+
 namespace kvn::kernel::dxf {
 namespace {
 
@@ -53,7 +55,7 @@ class Writer {
 
  private:
   double Value(int code, double usual) const { return content_.StyledNumber(dimension_, code, usual); }
-  int Choice(int code, int usual) const { return static_cast<int>(std::clamp(Value(code, usual), -1e6, 1e6)); }
+  int Choice(int code, int usual) const { return ToWhole(Value(code, usual)); }
 
   template <class F>
   std::string WithTolerance(double value, F&& write) const {
@@ -105,7 +107,7 @@ class Writer {
     const int zeros = (Choice(79, 0) & 3) * kNoZeroBefore;
     switch (Choice(275, Degrees)) {
       case Minutes: {
-        if (decimals < 1) break;
+        if (decimals < 1 || !(std::abs(degrees) < 1e9)) break;
         const bool has_seconds = decimals > 2;
         const int64_t all = std::llround(degrees * (has_seconds ? 3600 : 60)), whole = has_seconds ? 3600 : 60;
         std::string text = std::to_string(all / whole) + "%%d";
