@@ -11,6 +11,34 @@
 namespace kvn::kernel::dxf {
 namespace {
 
+// What styles say, by their codes.
+enum Code : int {
+  ArrowName = 5,
+  FirstArrowName,
+  ArrowSize = 41,
+  ExtensionGap,
+  ExtensionBeyond = 44,
+  LineBeyond = 46,
+  ExtensionLength = 49,
+  IsLevelInside = 73,
+  IsLevelOutside,
+  HasNoFirstExtension,
+  HasNoSecondExtension,
+  SideOfText,
+  HeightOfText = 140,
+  SizeOfStrokes = 142,
+  GapOfText = 147,
+  HasLineAlways = 172,
+  HasTwoArrows,
+  ColorOfLine = 176,
+  ColorOfExtension,
+  ColorOfText,
+  HasExtensionLength = 290,
+  StyleOfText = 340,
+  ArrowBlock = 342,
+  FirstArrowBlock
+};
+
 enum Kind { Turned, Aligned, AngleOfLines, Diameter, Radius, AngleOfPoints, Ordinate };
 
 Kind KindOf(const Record& dimension) { return static_cast<Kind>(std::clamp(dimension.Integer(70) & 7, 0, 6)); }
@@ -129,12 +157,12 @@ class Drafter {
         kind_(KindOf(dimension)),
         points_(dimension),
         height_(points_.Height()),
-        arrow_(Size(41, 0.18)),
-        tick_(Size(142, 0)),
-        gap_(std::abs(Size(147, 0.09))) {}
+        arrow_(Size(ArrowSize, 0.18)),
+        tick_(Size(SizeOfStrokes, 0)),
+        gap_(std::abs(Size(GapOfText, 0.09))) {}
 
   dwg::Groups Draw() {
-    WriteText();
+    MeasureText();
     switch (kind_) {
       case Turned:
       case Aligned:
@@ -150,7 +178,7 @@ class Drafter {
       default:
         DrawAngle();
     }
-    if (text_.has_any) PlaceText();
+    if (text_.has_any) AddText(text_.place, text_.angle);
     return std::move(out_.result);
   }
 
@@ -161,7 +189,6 @@ class Drafter {
     double angle = 0;
     std::string value;
   };
-  enum ColorOf : int { OfLine = 176, OfExtension, OfText };
   enum Side { On, Above, Below = 4 };  // of the line, where the text is
 
   // --- what the style says
@@ -172,13 +199,13 @@ class Drafter {
 
   // --- shapes
 
-  void Begin(std::string_view type, ColorOf color) {
+  void Begin(std::string_view type, Code color) {
     out_.Begin(type);
-    out_.PutText(6, "BYBLOCK"), out_.Put(62, Value(color, 0));
+    out_.PutText(6, "BYBLOCK"), out_.PutColor(ToWhole(Value(color, 0)));
   }
   void Put(int code, Vec2 point) { out_.PutPoint(code, {point.x, point.y, height_}); }
 
-  void AddLine(Vec2 from, Vec2 to, ColorOf color = OfLine) {
+  void AddLine(Vec2 from, Vec2 to, Code color = ColorOfLine) {
     Begin("LINE", color);
     Put(10, from), Put(11, to);
   }
@@ -207,47 +234,47 @@ class Drafter {
       AddLine(tip - (way + LeftOf(way)) * size, tip + (way + LeftOf(way)) * size);
     };
     if (tick_ > 0) return stroke(tick_);
-    const std::string name = ArrowName(number);
+    const std::string name = NameOfArrow(number);
     if (name.ends_with("NONE")) return;
     const Block* const block = name.empty() ? nullptr : content_.file.FindBlock(name);
     if (block && !block->records.empty()) {
-      Begin("INSERT", OfLine);
+      Begin("INSERT", ColorOfLine);
       out_.PutText(2, std::string(block->name)), Put(10, tip);
       out_.Put(41, arrow_), out_.Put(42, arrow_), out_.Put(43, arrow_), out_.PutAngle(50, AngleOf(way));
       return;
     }
     if (IsStroke(name)) return stroke(arrow_ / 2);
     const Vec2 back = tip - way * arrow_, aside = LeftOf(way) * (arrow_ / 6);
-    Begin("SOLID", OfLine);
+    Begin("SOLID", ColorOfLine);
     Put(10, tip), Put(11, back + aside), Put(12, back - aside), Put(13, back - aside);
   }
 
   // In upper case. Newer files refer to a block, old ones name it or one of those that every program has.
-  std::string ArrowName(int number) const {
-    const bool has_own = Is(173);
-    if (const Group* const handle = content_.StyledValue(dimension_, has_own ? 343 + number : 342))
+  std::string NameOfArrow(int number) const {
+    const bool has_own = Is(HasTwoArrows);
+    if (const Group* const handle = content_.StyledValue(dimension_, has_own ? FirstArrowBlock + number : ArrowBlock))
       return UpperCase(content_.file.NameAt("BLOCK_RECORD", handle->text));
-    const Group* const name = content_.StyledValue(dimension_, has_own ? 6 + number : 5);
+    const Group* const name = content_.StyledValue(dimension_, has_own ? FirstArrowName + number : ArrowName);
     return name ? UpperCase(name->text) : std::string();
   }
   static bool IsStroke(std::string_view name) { return name.ends_with("OBLIQUE") || name.ends_with("TICK"); }
-  bool HasStrokes() const { return tick_ > 0 || IsStroke(ArrowName(0)); }
+  bool HasStrokes() const { return tick_ > 0 || IsStroke(NameOfArrow(0)); }
 
   // --- the text
 
-  void BeginText(Vec2 place, double angle) {
-    Begin("MTEXT", OfText);
-    Put(10, place), out_.Put(40, Size(140, 0.18)), out_.Put(50, angle / kDegree);
+  void AddText(Vec2 place, double angle) {
+    Begin("MTEXT", ColorOfText);
+    Put(10, place), out_.Put(40, Size(HeightOfText, 0.18)), out_.Put(50, angle / kDegree);
     constexpr int kMiddle = 5;
     out_.Put(71, kMiddle), out_.PutText(1, text_.value);
-    if (const Group* const style = content_.StyledValue(dimension_, 340))
+    if (const Group* const style = content_.StyledValue(dimension_, StyleOfText))
       out_.PutText(7, std::string(content_.file.NameAt("STYLE", style->text)));
   }
 
-  void WriteText() {
+  void MeasureText() {
     const double measured = MeasuredBy(dimension_).value_or(0);
     text_.value = TextOfDimension(dimension_, measured, IsAngle(kind_), content_);
-    BeginText({}, 0);
+    AddText({}, 0);
     Box box;
     text_.has_any = content_.texts.MarkupOf({"MTEXT", std::span(out_.result.groups).subspan(1)}, {}, &box) != nullptr;
     out_.result.groups.clear();
@@ -261,19 +288,16 @@ class Drafter {
   // Beside a line or on it, unless the file says where. What is farther from the centre than that is outside.
   void PlaceTextAt(Vec2 middle, Vec2 along, Vec2 center, double reach) {
     along = Readable(along);
-    constexpr int kLevelInside = 73, kLevelOutside = 74;
     const bool is_outside = Length((text_.has_place ? text_.place : middle) - center) > reach;
-    const bool is_level = Is(is_outside ? kLevelOutside : kLevelInside, true);
+    const bool is_level = Is(is_outside ? IsLevelOutside : IsLevelInside, true);
     const double of_line = AngleOf(along), angle = is_level ? -dimension_.Number(51) * kDegree : of_line;
     text_.angle = angle + dimension_.Number(53) * kDegree;
     if (text_.has_place) return;
-    const int side = std::abs(angle - of_line) > 1e-6 ? On : ToWhole(Value(77, On));
+    const int side = std::abs(angle - of_line) > 1e-6 ? On : ToWhole(Value(SideOfText, On));
     const double distance = side == On ? 0 : gap_ + text_.size.y / 2;
     text_.place = middle + LeftOf(along) * (side == Below ? -distance : distance);
   }
   Vec2 Beyond(Vec2 tip, Vec2 way) const { return tip + way * (2 * arrow_ + gap_ + text_.size.x / 2); }
-
-  void PlaceText() { BeginText(text_.place, text_.angle); }
 
   // --- lengths
 
@@ -281,9 +305,10 @@ class Drafter {
     const double length = Length(to - from);
     if (Is(suppressed) || !(length > 0)) return;
     const Vec2 way = (to - from) * (1 / length);
-    double start = std::min(Size(42, 0.0625), length);
-    if (Is(290)) start = std::max(start, length - Size(49, 1));  // as long as the style wants it
-    AddLine(from + way * start, to + way * Size(44, 0.18), OfExtension);
+    double start = std::min(Size(ExtensionGap, 0.0625), length);
+    if (Is(HasExtensionLength))
+      start = std::max(start, length - Size(ExtensionLength, 1));  // as long as the style wants it
+    AddLine(from + way * start, to + way * Size(ExtensionBeyond, 0.18), ColorOfExtension);
   }
 
   void DrawLength() {
@@ -293,7 +318,7 @@ class Drafter {
     const double sine = Cross(way, along);
     if (std::abs(sine) < 1e-9) return;
     const auto on_line = [&](Vec2 point) { return point + way * (Cross(line - point, along) / sine); };
-    AddExtension(from, on_line(from), 75), AddExtension(to, on_line(to), 76);
+    AddExtension(from, on_line(from), HasNoFirstExtension), AddExtension(to, on_line(to), HasNoSecondExtension);
     DrawSpan(on_line(from), on_line(to));
   }
 
@@ -302,14 +327,14 @@ class Drafter {
     const double length = Length(to - from);
     const Vec2 along = Unit(to - from);
     const Vec2 middle = (from + to) * 0.5;
-    const bool is_short = length < text_.size.x + 2 * gap_ && !Is(77);
+    const bool is_short = length < text_.size.x + 2 * gap_ && !Is(SideOfText);
     PlaceTextAt(is_short ? Beyond(to, along) : middle, along, middle, length / 2);
     const double place = Dot(text_.place - from, along);
     const bool has_text = text_.has_any && place > 0 && place < length;
     const bool is_wide = HasStrokes() || length >= 2 * arrow_ + (has_text ? text_.size.x + 2 * gap_ : 0);
-    if (is_wide || Is(172) || has_text) AddLineAroundText(from, to);
+    if (is_wide || Is(HasLineAlways) || has_text) AddLineAroundText(from, to);
     AddArrow(from, is_wide ? along * -1 : along, 0), AddArrow(to, is_wide ? along : along * -1, 1);
-    const double tail = HasStrokes() ? Size(46, 0) : is_wide ? 0 : 2 * arrow_;
+    const double tail = HasStrokes() ? Size(LineBeyond, 0) : is_wide ? 0 : 2 * arrow_;
     const double half = text_.size.x / 2;
     // It goes on to a text beside it.
     const bool is_near = std::abs(Dot(text_.place - from, LeftOf(along))) < 2 * (text_.size.y + gap_);
@@ -332,7 +357,7 @@ class Drafter {
       return AddArrow(tip, way, 1);
     }
     // From outside, with a level end where the text is level.
-    if (Is(172)) AddLine(start, tip);
+    if (Is(HasLineAlways)) AddLine(start, tip);
     const Vec2 out = Dot(text_.place - center, way) < 0 ? way * -1 : way;
     const Vec2 end = center + out * radius;
     AddArrow(end, out * -1, 1);
@@ -354,8 +379,8 @@ class Drafter {
     for (const int end : {0, 1}) {
       const Vec2 tip = arc.At(end ? arc.angle : 0);
       const double farthest = Length(arc.lines[end][1] - arc.center), nearest = Length(arc.lines[end][0] - arc.center);
-      if (farthest < arc.radius) AddExtension(arc.lines[end][1], tip, 75 + end);
-      else if (nearest > arc.radius) AddExtension(arc.lines[end][0], tip, 75 + end);
+      if (farthest < arc.radius) AddExtension(arc.lines[end][1], tip, HasNoFirstExtension + end);
+      else if (nearest > arc.radius) AddExtension(arc.lines[end][0], tip, HasNoFirstExtension + end);
     }
     const Vec2 middle = arc.At(arc.angle / 2);
     PlaceTextAt(middle, LeftOf(Towards(arc.start + arc.angle / 2)), middle, Length(arc.At(0) - middle));
@@ -377,7 +402,7 @@ class Drafter {
 
   void AddArc(const Arc& arc, double from, double to) {
     if (!(to > from)) return;
-    Begin("ARC", OfLine);
+    Begin("ARC", ColorOfLine);
     Put(10, arc.center), out_.Put(40, arc.radius);
     out_.PutAngle(50, arc.start + from), out_.PutAngle(51, arc.start + to);
   }
@@ -391,10 +416,10 @@ class Drafter {
     text_.angle = AngleOf(Readable(way));
     if (!text_.has_place) {
       text_.place = to + way * (gap_ + text_.size.x / 2);
-      if (Is(77)) text_.place = text_.place + LeftOf(Readable(way)) * (gap_ + text_.size.y / 2);
+      if (Is(SideOfText)) text_.place = text_.place + LeftOf(Readable(way)) * (gap_ + text_.size.y / 2);
     }
-    if (text_.has_any && Is(77)) AddLine(to, to + way * (Dot(text_.place - to, way) + text_.size.x / 2));
-    const Vec2 start = from + way * Size(42, 0.0625);
+    if (text_.has_any && Is(SideOfText)) AddLine(to, to + way * (Dot(text_.place - to, way) + text_.size.x / 2));
+    const Vec2 start = from + way * Size(ExtensionGap, 0.0625);
     const double aside = Dot(to - from, axis), length = Dot(to - start, way);
     if (std::abs(aside) < 1e-9 * Length(to - from)) return AddLine(start, to);
     // With a step, a quarter of the way at most.

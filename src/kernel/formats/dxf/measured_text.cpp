@@ -11,6 +11,32 @@
 namespace kvn::kernel::dxf {
 namespace {
 
+// What styles say, by their codes.
+enum Code : int {
+  Around = 3,
+  Rounding = 45,
+  Above = 47,
+  Below,
+  HasTolerance = 71,
+  HasLimits,
+  Zeros = 78,
+  ZerosOfAngles,
+  FactorOfSecond = 143,
+  Factor,
+  SizeOfTolerance = 146,
+  HasSecondUnit = 170,
+  DecimalsOfSecond,
+  DecimalsOfAngles = 179,
+  UnitOfOldFiles = 270,
+  Decimals,
+  DecimalsOfTolerance,
+  UnitOfAngles = 275,
+  Unit = 277,
+  Point,
+  ZerosOfTolerance = 284,
+  ZerosOfSecond
+};
+
 constexpr int kNoZeroBefore = 4, kNoZerosBehind = 8;
 
 std::string Decimal(double value, int decimals, int zeros, char point) {
@@ -40,17 +66,19 @@ std::string Fraction(int64_t parts, int64_t whole) {
 class Writer {
  public:
   Writer(const Record& dimension, const Content& content) : dimension_(dimension), content_(content) {
-    if (const int point = Choice(278, '.'); point > ' ' && point < 127) point_ = static_cast<char>(point);
+    if (const int point = Choice(Point, '.'); point > ' ' && point < 127) point_ = static_cast<char>(point);
   }
 
   std::string Write(double measured, bool is_angle) const {
     if (is_angle) return WithTolerance(measured, [&](double value) { return Angle(value); });
-    const double factor = std::abs(Value(144, 1)), step = Value(45, 0);
+    const double factor = std::abs(Value(Factor, 1)), step = Value(Rounding, 0);
     double value = measured * (factor > 0 ? factor : 1);
     if (step > 0) value = std::round(value / step) * step;
-    std::string text = WithTolerance(value, [&](double v) { return Length(v, Choice(271, 4), Choice(78, 0)); });
-    if (!Choice(170, 0)) return text;
-    return text + " [" + Length(value * Value(143, 25.4), Choice(171, 2), Choice(285, 0)) + ']';  // in another unit
+    std::string text = WithTolerance(value, [&](double v) { return Length(v, Choice(Decimals, 4), Choice(Zeros, 0)); });
+    if (!Choice(HasSecondUnit, 0)) return text;
+    return text + " [" +
+           Length(value * Value(FactorOfSecond, 25.4), Choice(DecimalsOfSecond, 2), Choice(ZerosOfSecond, 0)) +
+           ']';  // in another unit
   }
 
  private:
@@ -59,20 +87,22 @@ class Writer {
 
   template <class F>
   std::string WithTolerance(double value, F&& write) const {
-    const double above = Value(47, 0), below = Value(48, 0);
+    const double above = Value(Above, 0), below = Value(Below, 0);
     const auto stack = [&](const std::string& upper, const std::string& lower) {
-      return "{\\H" + Decimal(Value(146, 1), 3, kNoZerosBehind, '.') + "x;\\S" + upper + '^' + lower + ";}";
+      return "{\\H" + Decimal(Value(SizeOfTolerance, 1), 3, kNoZerosBehind, '.') + "x;\\S" + upper + '^' + lower + ";}";
     };
-    if (Choice(72, 0)) return stack(write(value + above), write(value - below));
-    if (!Choice(71, 0)) return write(value);
-    const auto deviation = [&](double v) { return Decimal(v, Choice(272, 4), Choice(284, 0), point_); };
+    if (Choice(HasLimits, 0)) return stack(write(value + above), write(value - below));
+    if (!Choice(HasTolerance, 0)) return write(value);
+    const auto deviation = [&](double v) {
+      return Decimal(v, Choice(DecimalsOfTolerance, 4), Choice(ZerosOfTolerance, 0), point_);
+    };
     if (above == below) return write(value) + "%%p" + deviation(above);
     return write(value) + stack('+' + deviation(above), (below < 0 ? "+" : "-") + deviation(std::abs(below)));
   }
 
   std::string Length(double value, int decimals, int zeros) const {
-    enum { Scientific = 1, Decimals, Engineering, Architectural, Fractions };
-    const int unit = Choice(277, Choice(270, Decimals));
+    enum { Scientific = 1, Plain, Engineering, Architectural, Fractions };
+    const int unit = Choice(Unit, Choice(UnitOfOldFiles, Plain));
     const int64_t whole = int64_t{1} << std::clamp(decimals, 0, 8);
     constexpr double kMost = 1e12;  // in parts of an inch
     if (unit == Scientific) {
@@ -103,9 +133,9 @@ class Writer {
 
   std::string Angle(double degrees) const {
     enum { Degrees, Minutes, Gradians, Radians };
-    const int own = Choice(179, 0), decimals = own < 0 ? Choice(271, 4) : own;
-    const int zeros = (Choice(79, 0) & 3) * kNoZeroBefore;
-    switch (Choice(275, Degrees)) {
+    const int own = Choice(DecimalsOfAngles, 0), decimals = own < 0 ? Choice(Decimals, 4) : own;
+    const int zeros = (Choice(ZerosOfAngles, 0) & 3) * kNoZeroBefore;
+    switch (Choice(UnitOfAngles, Degrees)) {
       case Minutes: {
         if (decimals < 1 || !(std::abs(degrees) < 1e9)) break;
         const bool has_seconds = decimals > 2;
@@ -139,7 +169,7 @@ std::string TextOfDimension(const Record& dimension, double measured, bool is_an
   if (!text.empty() && text.find(kMeasured) == text.npos) return text;
   std::string value = Writer(dimension, content).Write(measured, is_angle);
   // "about <> mm", or only what stands behind it.
-  const Group* const around = is_angle ? nullptr : content.StyledValue(dimension, 3);
+  const Group* const around = is_angle ? nullptr : content.StyledValue(dimension, Around);
   std::string whole(around ? around->text : std::string_view());
   if (whole.find(kMeasured) == whole.npos) whole.insert(0, kMeasured);
   constexpr int kKind = 7, kDiameter = 3, kRadius = 4;
