@@ -7,6 +7,7 @@
 #include "kernel/formats/dwg/output.h"
 #include "kernel/formats/dxf/curves.h"
 #include "kernel/formats/dxf/measured_text.h"
+#include "kernel/geometry/plane_vector.h"
 
 namespace kvn::kernel::dxf {
 namespace {
@@ -44,9 +45,6 @@ enum Kind { Turned, Aligned, AngleOfLines, Diameter, Radius, AngleOfPoints, Ordi
 Kind KindOf(const Record& dimension) { return static_cast<Kind>(std::clamp(dimension.Integer(70) & 7, 0, 6)); }
 bool IsAngle(Kind kind) { return kind == AngleOfLines || kind == AngleOfPoints; }
 
-double Dot(Vec2 a, Vec2 b) { return a.x * b.x + a.y * b.y; }
-double Cross(Vec2 a, Vec2 b) { return a.x * b.y - a.y * b.x; }
-double Length(Vec2 way) { return std::hypot(way.x, way.y); }
 double AngleOf(Vec2 way) { return std::atan2(way.y, way.x); }
 Vec2 Towards(double angle) { return {std::cos(angle), std::sin(angle)}; }
 Vec2 LeftOf(Vec2 way) { return {-way.y, way.x}; }
@@ -82,9 +80,9 @@ class Measured {
 
   Vec2 At(int code) const {
     const Vec3 point = dimension_.Point(code);
-    return {kernel::Dot(point, plane_.x), kernel::Dot(point, plane_.y)};
+    return {Dot(point, plane_.x), Dot(point, plane_.y)};
   }
-  double Height() const { return kernel::Dot(dimension_.Point(10), plane_.Z()); }
+  double Height() const { return Dot(dimension_.Point(10), plane_.Z()); }
 
   // The way that a length is measured along.
   Vec2 Along() const {

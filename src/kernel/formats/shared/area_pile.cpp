@@ -1,7 +1,8 @@
 #include "kernel/formats/shared/area_pile.h"
 
 #include <algorithm>
-#include <cmath>
+
+#include "kernel/geometry/plane_vector.h"
 
 namespace kvn::kernel {
 namespace {
@@ -16,13 +17,12 @@ using Piece = std::array<Vec2, 4>;
 bool IsParted(const Piece& a, const Piece& b, double slack) {
   for (size_t i = 0; i < a.size(); ++i) {
     const Vec2 edge = a[(i + 1) % a.size()] - a[i];
-    const double length = std::hypot(edge.x, edge.y);
+    const double length = Length(edge);
     if (!(length > 0)) continue;
     const auto reach = [&](const Piece& piece) {
       double least = std::numeric_limits<double>::max(), most = -least;
       for (const Vec2 corner : piece) {
-        const Vec2 way = corner - a[i];
-        const double side = (edge.x * way.y - edge.y * way.x) / length;
+        const double side = Cross(edge, corner - a[i]) / length;
         least = std::min(least, side), most = std::max(most, side);
       }
       return std::pair(least, most);
