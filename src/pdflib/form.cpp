@@ -118,14 +118,21 @@ std::string DefaultAppearance(std::string_view font, int size, const Color& colo
 
 bool HasXfa(const Document& document) { return static_cast<bool>(document.catalog()["AcroForm"]["XFA"]); }
 
+// Also of files with damaged pages, which can still be saved.
+static std::vector<Object> AnnotationsOf(const Document& document) {
+  std::vector<Object> annotations;
+  for (const QPDFObjectHandle& page : document.data().pdf.getAllPages()) {
+    const Object all = Wrap(page)["Annots"];
+    for (size_t i = 0; i < all.size(); ++i) annotations.push_back(all[i]);
+  }
+  return annotations;
+}
+
 std::string TextOfForm(const Document& document) {
   std::string text;
-  for (int i = 0; i < document.page_count(); ++i) {
-    const Page page = document.page(i);
-    text += Qpdf(page.dictionary()).unparseResolved();
-    for (const Object& annotation : page.Annotations())
-      for (const Object& each : {annotation, FieldOf(annotation)}) text += Qpdf(each).unparseResolved();
-  }
+  for (QPDFObjectHandle page : document.data().pdf.getAllPages()) text += page.unparseResolved();
+  for (const Object& annotation : AnnotationsOf(document))
+    for (const Object& each : {annotation, FieldOf(annotation)}) text += Qpdf(each).unparseResolved();
   return text;
 }
 
@@ -135,10 +142,9 @@ bool IsFormChanged(const Document& document) {
 }
 
 bool IsSigned(const Document& document) {
-  for (int i = 0; i < document.page_count(); ++i)
-    for (const Object& annotation : document.page(i).Annotations())
-      if (KindOf(annotation) == FieldKind::Signature && Inherited(annotation, "V")) return true;
-  return false;
+  return std::ranges::any_of(AnnotationsOf(document), [](const Object& annotation) {
+    return KindOf(annotation) == FieldKind::Signature && Inherited(annotation, "V");
+  });
 }
 
 std::optional<FieldKind> KindOf(const Object& widget) {
