@@ -4,6 +4,7 @@
 #include <cmath>
 #include <unordered_set>
 
+#include "kernel/engines/body_check.h"
 #include "kernel/engines/placed_mesh.h"
 #include "kernel/geometry/curve_query.h"
 #include "kernel/geometry/ends.h"
@@ -115,7 +116,8 @@ class Adapter {
     Loosen(edge);
   }
 
-  void Loosen(Edge& edge) const { edge.tolerance = std::max(edge.tolerance, tolerance_); }
+  // For each curve or surface that is only nearly the same.
+  void Loosen(Edge& edge) const { edge.tolerance += tolerance_; }
 
   template <class Function>
   void Try(Kind kind, const std::vector<uint32_t>& way, Function&& function) {
@@ -146,6 +148,12 @@ class Adapter {
   std::vector<AdaptationFault> faults_;
 };
 
+bool IsSameBody(const BrepData& before, const BrepData& after) try {
+  return BodyCheck(before).Passes(after, 0);
+} catch (const GeometryError&) {
+  return false;
+}
+
 }  // namespace
 
 AdaptedModel Adapt(const BrepModel& model, const AdaptationOptions& options) {
@@ -154,6 +162,10 @@ AdaptedModel Adapt(const BrepModel& model, const AdaptationOptions& options) {
   adapted.model->brep = Copied(*model.brep);
   adapted.faults = Adapter(*adapted.model->brep, options).Run();
   TrustChanges(*adapted.model->brep);
+  if (!IsSameBody(*model.brep, *adapted.model->brep)) {
+    adapted.model->brep = Copied(*model.brep);
+    adapted.faults = {{Kind::BrepData, {}}};
+  }
   adapted.model->GeometryChanged();
   return adapted;
 }

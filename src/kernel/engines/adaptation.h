@@ -15,7 +15,8 @@ struct AdaptationOptions {
   bool unit_parameters = false;     // those of NURBS surfaces run from 0 to 1
 };
 
-// A face or edge whose geometry can't be had as NURBS: it keeps what it has.
+// A face or edge whose geometry can't be had as NURBS, or a whole body that would be another one then: it keeps what it
+// has.
 struct AdaptationFault {
   Kind kind;
   std::vector<uint32_t> way;  // connex, shell and face; for an edge loop and co-edge too
