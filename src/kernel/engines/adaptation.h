@@ -11,7 +11,7 @@ namespace kvn::kernel {
 
 struct AdaptationOptions {
   std::set<Kind> surfaces, curves;  // allowed, beside NURBS
-  double tolerance = 0;             // 0: a ten-thousandth of a unit
+  double tolerance = 0;             // 0: a ten-thousandth of a unit; never much for the body
   bool unit_parameters = false;     // those of NURBS surfaces run from 0 to 1
 };
 
