@@ -33,7 +33,7 @@ KVNResultCode KVNAsmModelFileSew(const KVNEntityHandle* model_file, double toler
 typedef struct KVNCopyAndAdaptBrepModelData {
   uint16_t m_usDataSize;
   uint8_t m_bAdaptOption; /* accepted and means nothing, like the switches below */
-  double m_dTolerance;    /* in the units of the body; 0 stands for 0.0001 */
+  double m_dTolerance;    /* in the units of the body, 0 for 0.0001; a ten-millionth of its size at most */
   uint8_t m_abFirstSwitches[3];
   uint8_t m_abSecondSwitches[3];
   uint32_t m_uiAllowedSurfacesSize;
@@ -47,7 +47,8 @@ typedef struct KVNCopyAndAdaptBrepModelData {
 KVN_ASSERT_SIZE(KVNCopyAndAdaptBrepModelData, 64);
 
 /* A copy of a B-rep model with the allowed kinds of curves and surfaces only. New NURBS have the parameters of what
-   they replace. With m_bContinueOnError a failure may come with a model. */
+   they replace. With m_bContinueOnError a failure may come with a model. A body that would be another one afterwards
+   stays as it is, with KVN_TOOLS_NURBSCONVERT_GENERAL_FAILURE. */
 KVNResultCode KVNCopyAndAdaptBrepModel(KVNEntityHandle brep_model, const KVNCopyAndAdaptBrepModelData* data,
                                        KVNEntityHandle* adapted);
 /* Also tells what stayed, one fault after the other: entity type, result code, number of positions, positions. These

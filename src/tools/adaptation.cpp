@@ -44,6 +44,7 @@ kernel::AdaptationOptions FromHost(const KVNCopyAndAdaptBrepModelData& data) {
 }
 
 KVNResultCode CodeOf(const AdaptationFault& fault) {
+  if (fault.kind == Kind::BrepData) return KVN_TOOLS_NURBSCONVERT_GENERAL_FAILURE;
   return fault.kind == Kind::Face ? KVN_TOOLS_NURBSCONVERT_SURFACE_FAILURE : KVN_TOOLS_NURBSCONVERT_3D_FAILURE;
 }
 

@@ -11,11 +11,12 @@ namespace kvn::kernel {
 
 struct AdaptationOptions {
   std::set<Kind> surfaces, curves;  // allowed, beside NURBS
-  double tolerance = 0;             // 0: a ten-thousandth of a unit
+  double tolerance = 0;             // 0: a ten-thousandth of a unit; never much for the body
   bool unit_parameters = false;     // those of NURBS surfaces run from 0 to 1
 };
 
-// A face or edge whose geometry can't be had as NURBS: it keeps what it has.
+// A face or edge whose geometry can't be had as NURBS, or a whole body that would be another one then: it keeps what it
+// has.
 struct AdaptationFault {
   Kind kind;
   std::vector<uint32_t> way;  // connex, shell and face; for an edge loop and co-edge too

@@ -25,7 +25,6 @@
 #include <numbers>
 #include <numeric>
 
-#include "kernel/engines/surface_foot.h"
 #include "kernel/geometry/error.h"
 #include "kernel/geometry/quick_surface.h"
 
@@ -123,7 +122,7 @@ void ForEachPiece(const Breaks& breaks, double from, double to, const Function& 
 class FaceIntegral {
  public:
   FaceIntegral(const TopoDS_Face& face, int points);
-  void AddTo(const Matrix4x4& placement, Vec3 reference, MomentSum& surface, MomentSum* volume) const;
+  void AddTo(Vec3 reference, MomentSum& surface, MomentSum* volume) const;
 
  private:
   struct Border {
@@ -271,8 +270,7 @@ void FaceIntegral::AddMeetings(const Geom2dAdaptor_Curve& curve, double begin, d
   std::sort(ends.begin() + known, ends.end());
 }
 
-void FaceIntegral::AddTo(const Matrix4x4& placement, Vec3 reference, MomentSum& surface, MomentSum* volume) const {
-  const bool is_placed = !placement.IsIdentity();
+void FaceIntegral::AddTo(Vec3 reference, MomentSum& surface, MomentSum* volume) const {
   MomentSum area, cone;
   const Gauss& gauss = is_straight_ ? few_ : many_;
   AlongBorders([&](const gp_Pnt2d& place, const gp_Vec2d& way) {
@@ -282,16 +280,12 @@ void FaceIntegral::AddTo(const Matrix4x4& placement, Vec3 reference, MomentSum& 
       gp_Pnt point;
       gp_Vec u, v;
       quick_.D1(across_ == 0 ? at : place.X(), across_ == 0 ? place.Y() : at, point, u, v);
-      const auto placed = [&](const gp_Vec& way) {
-        const Vec3 given = ToVec(way.XYZ());
-        return is_placed ? placement.TransformVector(given) : given;
-      };
-      const Vec3 given = ToVec(point.XYZ()), p = (is_placed ? placement.TransformPoint(given) : given) - reference;
-      const Vec3 normal = Cross(placed(u), placed(v));
-      const double weight = outer * inner, size = weight * Length(normal);
+      const Vec3 p = Vec3{point.X(), point.Y(), point.Z()} - reference;
+      const gp_Vec normal = u.Crossed(v);
+      const double weight = outer * inner, size = weight * normal.Magnitude();
       area.mass += size, area.first += p * size, area.AddSquare(p, size);
       if (!volume) return;
-      const double height = weight * Dot(p, normal);
+      const double height = weight * Dot(p, {normal.X(), normal.Y(), normal.Z()});
       cone.mass += height / 3, cone.first += p * (height / 4), cone.AddSquare(p, height / 5);
     };
     ForEachPiece(breaks_[across_], start_, end, [&](double from, double to) { gauss.Over(from, to, add); });
@@ -321,9 +315,8 @@ Moments MomentSum::Finish(Vec3 reference) const {
   return {mass, center + reference, about_center.second};
 }
 
-void AddFace(const TopoDS_Face& face, const Matrix4x4& placement, int points, Vec3 reference, MomentSum& surface,
-             MomentSum* volume) {
-  FaceIntegral(face, points).AddTo(placement, reference, surface, volume);
+void AddFace(const TopoDS_Face& face, int points, Vec3 reference, MomentSum& surface, MomentSum* volume) {
+  FaceIntegral(face, points).AddTo(reference, surface, volume);
 }
 
 }  // namespace kvn::kernel

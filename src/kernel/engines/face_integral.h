@@ -20,7 +20,6 @@ struct MomentSum {
 
 // Adds the area of a face, and the volume of the cone between it and the reference point. More points make the sums more
 // exact, and slower. Throws GeometryError for a face without end.
-void AddFace(const TopoDS_Face& face, const Matrix4x4& placement, int points, Vec3 reference, MomentSum& surface,
-             MomentSum* volume);
+void AddFace(const TopoDS_Face& face, int points, Vec3 reference, MomentSum& surface, MomentSum* volume);
 
 }  // namespace kvn::kernel

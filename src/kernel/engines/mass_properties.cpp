@@ -14,6 +14,7 @@
 #include "kernel/engines/surface_foot.h"
 #include "kernel/geometry/error.h"
 #include "kernel/tessellation/triangles.h"
+#include "kernel/topology/placed_shape.h"
 #include "kernel/topology/shape.h"
 
 namespace kvn::kernel {
@@ -42,14 +43,14 @@ Vec3 MiddleOf(const TopoDS_Shape& shape) {
   return count > 0 ? sum * (1. / count) : sum;
 }
 
-MassProperties PropertiesOf(const TopoDS_Shape& shape, double accuracy, const Matrix4x4& placement = {}) try {
+MassProperties PropertiesOf(const TopoDS_Shape& shape, double accuracy) try {
   const int points = 3 + static_cast<int>(std::lround(3 * accuracy));
-  const Vec3 middle = placement.TransformPoint(MiddleOf(shape));
+  const Vec3 middle = MiddleOf(shape);
   MomentSum surface, volume;
   MassProperties properties;
   const auto add = [&](const TopoDS_Shape& face, bool encloses_volume) {
     if (IsBreakRequested()) throw Interrupted{};  // splines take their time
-    AddFace(WithBorders(TopoDS::Face(face)), placement, points, middle, surface, encloses_volume ? &volume : nullptr);
+    AddFace(WithBorders(TopoDS::Face(face)), points, middle, surface, encloses_volume ? &volume : nullptr);
   };
   for (TopExp_Explorer shells(shape, TopAbs_SHELL); shells.More(); shells.Next()) {
     const bool is_closed = BRep_Tool::IsClosed(shells.Current());
@@ -118,7 +119,7 @@ std::optional<MassProperties> Transformed(const MassProperties& properties, cons
 MassProperties PropertiesOf(const BrepData& body, const Matrix4x4& placement, double accuracy) {
   const TopoDS_Shape shape = ShapeOf(body);
   const MassProperties properties = placement.UniformScale() ? *Transformed(PropertiesOf(shape, accuracy), placement)
-                                                             : PropertiesOf(shape, accuracy, placement);
+                                                             : PropertiesOf(Placed(shape, placement), accuracy);
   DropShape(body);
   return properties;
 }

@@ -72,6 +72,8 @@ Ref<SurfaceNurbs> ExactForm(const Surface& surface, double tolerance) {
     return result;
   } catch (const Standard_Failure&) {
     return {};
+  } catch (const GeometryError&) {  // a domain that misses a whole turn by a rounding error
+    return {};
   }
 }
 

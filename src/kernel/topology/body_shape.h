@@ -15,6 +15,7 @@ struct BodyShape {
   static const BodyShape& Of(const BrepData& body);
   static void MakeGraph(const BrepData& body);
   static void Drop(const BrepData& body);
+  static void TrustChanges(BrepData& body);
   bool IsUpToDate(const BrepData& body);
   static bool HasChanged(const BrepData& body, uint32_t since);
   static bool IsSound(const BrepData& body);  // it comes from a shape and has not changed since

@@ -7,6 +7,7 @@
 #include "kernel/geometry/surface.h"
 #include "kernel/topology/body_shape.h"
 #include "kernel/topology/lifted_curve.h"
+#include "kernel/topology/outline.h"
 
 namespace kvn::kernel {
 namespace {
@@ -86,6 +87,24 @@ bool ReplaceSurface(Face& face, Surface& surface, double tolerance) try {
   return true;
 } catch (const GeometryError&) {
   return false;
+}
+
+void GiveUvCurves(Face& plane, double tolerance) {
+  for (const auto& loop : plane.loops()) {
+    for (const auto& coedge : loop->coedges()) {
+      const Edge& edge = *coedge->edge();
+      if (coedge->uv_curve() || !edge.curve() || coedge->uv_sense() != coedge->sense()) continue;
+      const Ref<Curve> part(edge.curve()->Clone());
+      if (!edge.interval().IsEmpty()) part->Trim(edge.interval());
+      const Ref<CurveNurbs> flat = ToNurbs(*part, tolerance, true);
+      for (Vec3& point : flat->control_points) {
+        const Vec2 uv = OnPlane(*plane.surface(), point);
+        point = {uv.x, uv.y, 0};
+      }
+      flat->is_2d = true;
+      coedge->SetUvCurve(flat.get());
+    }
+  }
 }
 
 void ReplaceSurfaceByUnitForm(Face& face, const SurfaceNurbs& surface) {

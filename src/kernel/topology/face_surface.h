@@ -11,6 +11,9 @@ class SurfaceNurbs;
 // can't be done.
 bool ReplaceSurface(Face& face, Surface& surface, double tolerance);
 
+// Edges of a plane need no UV curves; those of what the plane becomes do.
+void GiveUvCurves(Face& plane, double tolerance);
+
 // The same surface with parameters from 0 to 1.
 void ReplaceSurfaceByUnitForm(Face& face, const SurfaceNurbs& surface);
 

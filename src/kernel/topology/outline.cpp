@@ -12,6 +12,13 @@ Domain DomainOf(const Box& box) { return {{box.min.x, box.max.x}, {box.min.y, bo
 
 }  // namespace
 
+Vec2 OnPlane(const Surface& plane, Vec3 point) {
+  const Frame frame = plane.frame();
+  const Vec3 arm = point - frame.placement.origin;
+  return plane.parameterization().Inverse()(
+      Vec2{Dot(arm, frame.placement.x) / frame.scale.x, Dot(arm, frame.placement.y) / frame.scale.y});
+}
+
 Outline::Outline(const Face& face) : surface_(*face.surface()), is_plane_(Is<SurfacePlane>(face.surface())) {}
 
 double Outline::AreaOf(const Loop& loop) try {
@@ -73,11 +80,7 @@ Outline::Source Outline::SourceOf(const CoEdge& coedge) const {
 }
 
 Vec2 Outline::ToUv(Vec3 point, bool in_space) const {
-  if (!in_space) return {point.x, point.y};
-  const Frame frame = surface_.frame();
-  const Vec3 arm = point - frame.placement.origin;
-  return surface_.parameterization().Inverse()(
-      Vec2{Dot(arm, frame.placement.x) / frame.scale.x, Dot(arm, frame.placement.y) / frame.scale.y});
+  return in_space ? OnPlane(surface_, point) : Vec2{point.x, point.y};
 }
 
 uint32_t Face::FindOuterLoop() const {

@@ -5,6 +5,9 @@
 
 namespace kvn::kernel {
 
+// The parameters of a point on a plane.
+Vec2 OnPlane(const Surface& plane, Vec3 point);
+
 class Outline {
  public:
   explicit Outline(const Face& face);

@@ -1,12 +1,11 @@
 #include "kernel/topology/placed_shape.h"
 
-#include <BRepBuilderAPI_GTransform.hxx>
-#include <BRepBuilderAPI_Transform.hxx>
 #include <Standard_Failure.hxx>
 #include <cmath>
 
 #include "kernel/geometry/error.h"
 #include "kernel/occt/out_of_memory.h"
+#include "kernel/topology/scaled_shape.h"
 
 namespace kvn::kernel {
 
@@ -22,11 +21,7 @@ gp_Trsf TrsfOf(const Matrix4x4& m) {
 TopoDS_Shape Placed(const TopoDS_Shape& shape, const Matrix4x4& matrix) try {
   if (shape.IsNull() || matrix.IsIdentity()) return shape;
   if (IsRigid(matrix)) return shape.Moved(TopLoc_Location(TrsfOf(matrix)));
-  if (matrix.UniformScale()) return BRepBuilderAPI_Transform(shape, TrsfOf(matrix), true).Shape();
-  gp_GTrsf general;
-  for (int row = 0; row < 3; ++row)
-    for (int column = 0; column < 4; ++column) general.SetValue(row + 1, column + 1, matrix.m[4 * column + row]);
-  return BRepBuilderAPI_GTransform(shape, general, true).Shape();
+  return Scaled(shape, matrix);
 } catch (const Standard_Failure& failure) {
   ThrowIfOutOfMemory(failure);
   throw GeometryError(failure.GetMessageString());

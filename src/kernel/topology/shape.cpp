@@ -176,6 +176,8 @@ TopoDS_Shape ShapeOf(const BrepData& body) { return BodyShape::Of(body).shape; }
 
 void DropShape(const BrepData& body) { BodyShape::Drop(body); }
 
+void TrustChanges(BrepData& body) { BodyShape::TrustChanges(body); }
+
 TopoDS_Edge ShapeOf(const SingleWireBody& body) {
   const WireEdge* const wire_edge = body.wire_edge.get();
   if (!wire_edge || !wire_edge->curve()) throw GeometryError("a wire without a curve");
@@ -242,6 +244,12 @@ const BodyShape& BodyShape::Of(const BrepData& body) {
   if (!body.shape_ || body.shape_->scale != body.Scale() || !body.shape_->IsUpToDate(body))
     body.shape_ = std::make_unique<BodyShape>(MakeShape(body, IsSound(body)));
   return *body.shape_;
+}
+
+void BodyShape::TrustChanges(BrepData& body) {
+  body.shape_.reset();
+  for (Face* face : body.Faces()) face->changed_ = 0;
+  for (Edge* edge : body.Edges()) edge->changed_ = 0;
 }
 
 bool BodyShape::IsUpToDate(const BrepData& body) {

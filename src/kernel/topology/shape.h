@@ -32,6 +32,9 @@ TopoDS_Edge ShapeOf(const SingleWireBody& body);
 // have to be completed for it, and keep theirs.
 void DropShape(const BrepData& body);
 
+// Changes that left every point in its place, with its parameters, make a body no less sound than it was.
+void TrustChanges(BrepData& body);
+
 // Had quickly, but up to a fifth too large where there are splines: for tolerances and the like.
 std::optional<Box> RoughBoxOf(const BrepData& body);
 

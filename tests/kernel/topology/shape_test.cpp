@@ -47,6 +47,8 @@
 #include "kernel/bodies/complete_body.h"
 #include "kernel/geometry/error.h"
 #include "kernel/geometry/surface_query.h"
+#include "kernel/thread_face.h"
+#include "kernel/topology/placed_shape.h"
 #include "kernel/topology/surface_between.h"
 
 namespace kvn::kernel {
@@ -155,6 +157,19 @@ struct Sample {
 };
 class RoundTripTest : public testing::TestWithParam<Sample> {};
 
+TEST_P(RoundTripTest, IsTheSameStretchedAndBack) {
+  const TopoDS_Shape shape = GetParam().make();
+  const Matrix4x4 stretching({1, 0, 0, 0, 0, 2, 0, 0, 0, 0, 0.5, 0, 0, 0, 0, 1});
+  const Matrix4x4 shearing({-1, 0, 0, 0, 0.5, 1, 0, 0, 0, 0.3, 2, 0, 0, 0, 0, 1});
+  for (const Matrix4x4& matrix : {stretching, shearing}) {
+    const TopoDS_Shape placed = Placed(shape, matrix);
+    EXPECT_EQ(BRepCheck_Analyzer(placed).IsValid(), BRepCheck_Analyzer(shape).IsValid());
+    const double volume = Measures(shape).volume * std::abs(matrix.Determinant());
+    EXPECT_NEAR(Measures(placed).volume, volume, 1e-5 * std::abs(volume));
+    ExpectSame(shape, Placed(placed, matrix.Inverse()));
+  }
+}
+
 TEST_P(RoundTripTest, KeepsTheShape) {
   const TopoDS_Shape shape = GetParam().make();
   const Ref<BrepData> body = FromShape(shape);
@@ -192,6 +207,30 @@ INSTANTIATE_TEST_SUITE_P(Samples, RoundTripTest,
                          [](const auto& info) { return std::string(info.param.name); });
 
 // Faces go the whole way round, and begin somewhere on the spline.
+TEST(ShapeTest, StretchedThreadsGoRoundAsOften) {
+  const TopoDS_Shape thread = ThreadFace(), longer = Placed(thread, Matrix4x4(Placement(), {1, 1, 3}));
+  EXPECT_TRUE(BRepCheck_Analyzer(longer).IsValid());
+  EXPECT_NEAR(Measures(longer).area, 3 * Measures(thread).area, 1e-4);
+}
+
+// Faces of damaged bodies may have nothing else. Scaling them was a crash.
+TEST(ShapeTest, TrianglesAreScaledToo) {
+  const std::vector<gp_Vec3f> normals(3, gp_Vec3f(0, 0, 1));
+  const TopoDS_Face face = MakeMeshFace({{0, 0, 1}, {1, 0, 1}, {0, 1, 1}}, {Poly_Triangle(1, 2, 3)}, normals);
+  for (const Vec3 scale : {Vec3{2, 2, 2}, {1, 2, 3}, {-1, 1, 1}, {1, 1, -2}}) {
+    const TopoDS_Face scaled = TopoDS::Face(Placed(face, Matrix4x4(Placement(), scale)));
+    TopLoc_Location place;
+    const Handle(Poly_Triangulation) mesh = BRep_Tool::Triangulation(scaled, place);
+    ASSERT_FALSE(mesh.IsNull());
+    int a, b, c;
+    mesh->Triangle(1).Get(a, b, c);
+    const gp_Vec side(mesh->Node(a), mesh->Node(b)), other(mesh->Node(a), mesh->Node(c));
+    EXPECT_NEAR(side.Crossed(other).Z(), std::abs(scale.x * scale.y) * std::copysign(1, scale.z), 1e-12);
+    EXPECT_EQ(mesh->Normal(1).Z(), std::copysign(1, scale.z));
+    EXPECT_EQ(mesh->Node(1).Z(), scale.z);
+  }
+}
+
 TEST(ShapeTest, PeriodicSplinesOpenBesideTheirFaces) {
   for (const auto tube : {SplineTube, OffsetTube, ExtrudedTube}) {
     const TopoDS_Face face = BRepBuilderAPI_MakeFace(tube(3), 2 * M_PI / 3, 8 * M_PI / 3, 0, 5, 1e-7);
