@@ -280,6 +280,12 @@ INSTANTIATE_TEST_SUITE_P(
                   "#1=IFCREVOLVEDAREASOLIDTAPERED(#2,$,#3,1.57079633,#4);#2=IFCRECTANGLEPROFILEDEF(.AREA.,$,#5,2.,2.);"
                   "#4=IFCRECTANGLEPROFILEDEF(.AREA.,$,#5,1.,1.);#5=IFCAXIS2PLACEMENT2D(#6,$);"
                   "#6=IFCCARTESIANPOINT((10.,0.));#3=IFCAXIS1PLACEMENT($,#8);#8=IFCDIRECTION((0.,1.,0.));"},
+        // From the middle of its first side to the middle of the second.
+        ShapeCase{"OutlineAlongAStretchOfLines", 25 * 3 / 2.,
+                  "#1=IFCEXTRUDEDAREASOLID(#2,$,$,3.);#2=IFCARBITRARYCLOSEDPROFILEDEF(.AREA.,$,#3);"
+                  "#3=IFCTRIMMEDCURVE(#10,(IFCPARAMETERVALUE(0.5)),(#4),.T.,.UNSPECIFIED.);"
+                  "#4=IFCCARTESIANPOINT((10.,5.,0.));" +
+                      kBend},
         ShapeCase{"BarWithRoundCorners", M_PI * 0.25 * (16 + M_PI),
                   "#1=IFCSWEPTDISKSOLIDPOLYGONAL(#10,0.5,$,$,$,2.);" + kBend},
         ShapeCase{"BarBesideACircle", M_PI * 0.25 * 2 * M_PI * 9,
