@@ -430,7 +430,6 @@ TEST(MesherTest, AWildSurfaceGetsNoMoreTrianglesThanItsBorderTells) {
   EXPECT_LT(mesh.IsNull() ? 0 : mesh->NbTriangles(), 150'000);
 }
 
-// Between the corners of a band whose sides change places, halving goes on without end.
 // Between straight lines in the parameters of a cylinder; the triangles that it gets.
 int TrianglesOnCylinder(std::span<const gp_Pnt2d> border, double height, double angle) {
   const Handle(Geom_Surface) surface = new Geom_CylindricalSurface(gp_Ax3(), 1);
@@ -449,6 +448,7 @@ int TrianglesOnCylinder(std::span<const gp_Pnt2d> border, double height, double 
   return mesh.IsNull() ? 0 : mesh->NbTriangles();
 }
 
+// Between the corners of a band whose sides change places, halving goes on without end.
 TEST(MesherTest, ACylinderGetsNoMoreTrianglesThanItsBorderTells) {
   const gp_Pnt2d border[] = {{3, 0}, {0, 0.1}, {3, 0.2}, {3, 0.3}, {0, 0.3}, {0, 0.2}, {3, 0.1}, {0, 0}};
   EXPECT_LT(TrianglesOnCylinder(border, 0.001, 0.2), 150'000);
