@@ -92,7 +92,8 @@ class PdfWriter {
     // Drawings are flat, and read from above.
     auto box = KVNPrepared<KVNBoundingBoxData>();
     kvn_.KVNMiscComputeBoundingBox(model, nullptr, &box);
-    const bool is_drawing = box.m_sMin.m_dZ >= box.m_sMax.m_dZ;
+    const double width = std::max(box.m_sMax.m_dX - box.m_sMin.m_dX, box.m_sMax.m_dY - box.m_sMin.m_dY);
+    const bool is_drawing = box.m_sMax.m_dZ - box.m_sMin.m_dZ <= width / 1000;
     if (is_drawing) View(annotation.m_p3DArtwork, "Top", {0, 0, 1}, {0, 1, 0});
     View(annotation.m_p3DArtwork, "Isometric", {-1, -1, 0.8}, {0, 0, 1});
     View(annotation.m_p3DArtwork, "Front", {0, -1, 0}, {0, 0, 1});

@@ -58,7 +58,7 @@ class Interface:
                 name, result = found['function'], found['result']
                 kinds = [self._kind(argument) for argument in found['arguments'].split(',') if argument != 'void']
                 kind = ctypes.CFUNCTYPE(ctypes.c_char_p if 'char' in result else self._kind(result), *kinds)
-                if found['callback']:  # its type: kvn.KVNMessageFunction(a_python_function)
+                if found['callback']:  # its type: kvn.KVNMessageFunction(a_python_function); texts are addresses
                     self._kinds[name] = kind
                     setattr(self, name, kind)
                 elif address := library.KVNGetProcAddress(name.encode(), 0):

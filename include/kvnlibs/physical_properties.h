@@ -29,10 +29,10 @@ KVN_ASSERT_SIZE(KVNPhysicalPropertiesData, 264);
 /* The scale, along each axis, or null. A failure leaves the results as they were. */
 KVNResultCode KVNComputePhysicalProperties(KVNEntityHandle brep_model, const KVNVector3dData* scale,
                                            KVNPhysicalPropertiesData* data);
-/* The mesh is taken as closed. One without points leaves the results as they were. */
+/* The mesh is taken as closed: KVNRiPolyBrepModelGet tells if it is. One without points leaves the results alone. */
 KVNResultCode KVNComputePolyBrepPhysicalProperties(KVNEntityHandle poly_brep_model, const KVNVector3dData* scale,
                                                    KVNPhysicalPropertiesData* data);
-/* Of everything that is shown, at each of its places; suppressed occurrences don't count. */
+/* Of all that is shown, at each of its places, with meshes taken as closed; suppressed occurrences don't count. */
 KVNResultCode KVNComputeModelFilePhysicalProperties(KVNEntityHandle model_file, KVNPhysicalPropertiesData* data);
 
 KVNResultCode KVNComputeFaceArea(KVNEntityHandle face, KVNEntityHandle brep_data, double* area);

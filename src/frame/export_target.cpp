@@ -6,6 +6,7 @@
 
 #include "base/files.h"
 #include "base/report.h"
+#include "base/reported_file.h"
 #include "frame/convert.h"
 #include "frame/entry.h"
 
@@ -59,6 +60,7 @@ KVNResultCode CodeOfFailure() {
 }
 
 void WriteTarget(const char* file, std::string_view bytes) {
+  const ReportedFile written(TextFromHost(file));
   errno = 0;
   if (IsBreakRequested() || !WriteFile(file, bytes)) throw Refused{CodeOfFailure()};
 }

@@ -44,8 +44,12 @@ TEST_F(PageTest, RefusalsLeaveTheOldPage) {
   EXPECT_EQ(code(model, nullptr, path), KVN_INVALID_DATA_STRUCT_NULL);
   EXPECT_EQ(api.KVNAsmModelFileExportToHTMLFile(model, &html_, nullptr), KVN_WRITE_INVALID_FILE_NAME);
   EXPECT_EQ(code(model, &html_, Path(std::string(237 - Path("").size(), 'x'))), KVN_WRITE_INVALID_INPUT_FILE_NAME);
+  static std::string reported;
+  api.KVNDllSetCallbacksReport(nullptr, nullptr, [](const char*, const char* text) { return reported = text, 0; });
   html_.m_pcHtmlTemplatePath = "/no/such/template.html";
   EXPECT_EQ(code(model, &html_, path), KVN_WRITE_INVALID_INPUT_FILE_NAME);
+  EXPECT_THAT(reported, HasSubstr(html_.m_pcHtmlTemplatePath));
+  api.KVNDllSetCallbacksReport(nullptr, nullptr, nullptr);
   html_.m_pcHtmlTemplatePath = nullptr;
   EXPECT_EQ(code(model, &html_, path), KVN_WRITE_INVALID_INPUT_FILE_NAME);
   html_.m_pcHtmlTemplatePath = bare.c_str();
