@@ -279,11 +279,13 @@ bool PolygonMesh::Overlaps() const {
   return all > kMuch * area;
 }
 
+// The ears of a coil may reach across many of its turns: setting them right takes about the square of their number.
 void PolygonMesh::Improve() {
-  constexpr size_t kMostFlips = 100;  // for each triangle
-  std::vector<int> all(triangles.size());
+  constexpr size_t kForEach = 100, kForCoils = 10'000'000;
+  const size_t count = triangles.size();
+  std::vector<int> all(count);
   std::iota(all.begin(), all.end(), 0);
-  Settle(std::move(all), kMostFlips * triangles.size());
+  Settle(std::move(all), std::max(kForEach * count, std::min(count * count / 2, kForCoils)));
 }
 
 void PolygonMesh::Settle(std::vector<int> open, size_t most_flips) {

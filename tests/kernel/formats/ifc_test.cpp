@@ -174,6 +174,39 @@ double VolumeOf(const Ref<ModelFile>& model) {
   return volume;
 }
 
+// A beam that ends in its flange: the rest there is cut away, and then a slot that reaches into that.
+const std::string kBeam =
+    "#1=IFCBOOLEANRESULT(.DIFFERENCE.,#52,#51);#2=IFCDIRECTION((1.,0.,0.));#3=IFCDIRECTION((0.,0.,1.));"
+    "#4=IFCCARTESIANPOINT((0.,0.));#5=IFCDIRECTION((0.,-1.,0.));#6=IFCDIRECTION((-1.,0.,0.));"
+    "#7=IFCDIRECTION((0.,-1.));#8=IFCCARTESIANPOINT((67.,0.));#9=IFCPOLYLINE((#4,#8));"
+    "#10=IFCCOMPOSITECURVESEGMENT(.CONTINUOUS.,.T.,#9);#11=IFCCARTESIANPOINT((67.,13.));"
+    "#12=IFCAXIS2PLACEMENT2D(#11,#7);#13=IFCCIRCLE(#12,13.);#14=IFCCARTESIANPOINT((67.,26.));"
+    "#15=IFCCARTESIANPOINT((0.,26.));#16=IFCPOLYLINE((#14,#15,#4));"
+    "#17=IFCCOMPOSITECURVESEGMENT(.CONTINUOUS.,.T.,#16);#18=IFCCARTESIANPOINT((27.,0.));"
+    "#19=IFCCARTESIANPOINT((27.,322.));#20=IFCCARTESIANPOINT((0.,322.));#21=IFCPOLYLINE((#4,#18,#19,#20,#4));"
+    "#22=IFCCARTESIANPOINT((-206.2,148.));#23=IFCCARTESIANPOINT((-295.,-160.));"
+    "#24=IFCCARTESIANPOINT((430.,-160.));#25=IFCCARTESIANPOINT((430.,-185.));"
+    "#26=IFCCARTESIANPOINT((-430.,-185.));#27=IFCCARTESIANPOINT((-430.,-160.));"
+    "#28=IFCCARTESIANPOINT((-300.2,-160.));#29=IFCCARTESIANPOINT((-209.8,153.4));"
+    "#30=IFCCARTESIANPOINT((-205.,160.));#31=IFCCARTESIANPOINT((205.,160.));#32=IFCCARTESIANPOINT((209.8,153.4));"
+    "#33=IFCCARTESIANPOINT((300.2,-160.));#34=IFCCARTESIANPOINT((295.,-160.));"
+    "#35=IFCCARTESIANPOINT((206.2,148.));"
+    "#36=IFCPOLYLINE((#22,#23,#24,#25,#26,#27,#28,#29,#30,#31,#32,#33,#34,#35,#22));"
+    "#37=IFCARBITRARYCLOSEDPROFILEDEF(.AREA.,$,#36);#38=IFCARBITRARYCLOSEDPROFILEDEF(.AREA.,$,#21);"
+    "#39=IFCCARTESIANPOINT((4312.5,0.,0.));#40=IFCAXIS2PLACEMENT3D(#39,#6,#5);"
+    "#41=IFCEXTRUDEDAREASOLID(#37,#40,#3,2000.);#42=IFCCARTESIANPOINT((4287.5,432.,-160.));"
+    "#43=IFCAXIS2PLACEMENT3D(#42,#5,#2);#44=IFCEXTRUDEDAREASOLID(#38,#43,#3,864.);"
+    "#45=IFCTRIMMEDCURVE(#13,(IFCPARAMETERVALUE(0.)),(IFCPARAMETERVALUE(3.1)),.T.,.PARAMETER.);"
+    "#46=IFCCOMPOSITECURVESEGMENT(.CONTINUOUS.,.T.,#45);#47=IFCCOMPOSITECURVE((#10,#46,#17),.T.);"
+    "#48=IFCARBITRARYCLOSEDPROFILEDEF(.AREA.,$,#47);#49=IFCCARTESIANPOINT((4317.5,13.,147.));"
+    "#50=IFCAXIS2PLACEMENT3D(#49,#3,#6);#51=IFCEXTRUDEDAREASOLID(#48,#50,#3,14.);"
+    "#52=IFCBOOLEANRESULT(.DIFFERENCE.,#41,#44);";
+
+TEST_F(IfcTest, BeamsLoseAllThatIsCutFromTheirEnds) {
+  const Ref<ModelFile> model = Load(Source::Memory("beam.ifc", FileOf(kBeam)), Everything()).model;
+  EXPECT_NEAR(VolumeOf(model), 59'184'400, 20'000);  // half of what is cut away would be 100,000 more
+}
+
 struct ShapeCase {
   const char* name;
   double volume;
@@ -280,6 +313,12 @@ INSTANTIATE_TEST_SUITE_P(
                   "#1=IFCREVOLVEDAREASOLIDTAPERED(#2,$,#3,1.57079633,#4);#2=IFCRECTANGLEPROFILEDEF(.AREA.,$,#5,2.,2.);"
                   "#4=IFCRECTANGLEPROFILEDEF(.AREA.,$,#5,1.,1.);#5=IFCAXIS2PLACEMENT2D(#6,$);"
                   "#6=IFCCARTESIANPOINT((10.,0.));#3=IFCAXIS1PLACEMENT($,#8);#8=IFCDIRECTION((0.,1.,0.));"},
+        // From the middle of its first side to the middle of the second.
+        ShapeCase{"OutlineAlongAStretchOfLines", 25 * 3 / 2.,
+                  "#1=IFCEXTRUDEDAREASOLID(#2,$,$,3.);#2=IFCARBITRARYCLOSEDPROFILEDEF(.AREA.,$,#3);"
+                  "#3=IFCTRIMMEDCURVE(#10,(IFCPARAMETERVALUE(0.5)),(#4),.T.,.UNSPECIFIED.);"
+                  "#4=IFCCARTESIANPOINT((10.,5.,0.));" +
+                      kBend},
         ShapeCase{"BarWithRoundCorners", M_PI * 0.25 * (16 + M_PI),
                   "#1=IFCSWEPTDISKSOLIDPOLYGONAL(#10,0.5,$,$,$,2.);" + kBend},
         ShapeCase{"BarBesideACircle", M_PI * 0.25 * 2 * M_PI * 9,

@@ -11,6 +11,7 @@
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepGProp.hxx>
+#include <BRepLib.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
@@ -20,9 +21,11 @@
 #include <BRepPrimAPI_MakeTorus.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <GCE2d_MakeSegment.hxx>
 #include <GProp_GProps.hxx>
 #include <GeomAPI_Interpolate.hxx>
 #include <Geom_BSplineSurface.hxx>
+#include <Geom_CylindricalSurface.hxx>
 #include <Geom_Line.hxx>
 #include <Geom_SurfaceOfRevolution.hxx>
 #include <Geom_TrimmedCurve.hxx>
@@ -183,6 +186,25 @@ TopoDS_Shape RoughSlice() {
   return slice;
 }
 
+// The land between the turns of a groove, whose edges lie beside it: four whole turns each.
+TopoDS_Shape Land() {
+  const Handle(Geom_Surface) bore = new Geom_CylindricalSurface(gp_Ax3(), 5);
+  const double end = 8 * M_PI;
+  const gp_Pnt2d corners[] = {{0, 0}, {3, 0}, {3 + end, 100}, {end, 100}};
+  BRepBuilderAPI_MakeWire border;
+  for (int i = 0; i < 4; ++i) {
+    const TopoDS_Edge edge = BRepBuilderAPI_MakeEdge(GCE2d_MakeSegment(corners[i], corners[(i + 1) % 4]).Value(), bore);
+    BRepLib::BuildCurve3d(edge);
+    border.Add(edge);
+  }
+  const TopoDS_Shape land = BRepBuilderAPI_MakeFace(bore, border.Wire()).Shape();
+  for (TopExp_Explorer edges(land, TopAbs_EDGE); edges.More(); edges.Next()) {
+    double first, last;
+    BRep_Tool::Curve(TopoDS::Edge(edges.Current()), first, last)->Translate({0.00003, 0, 0});
+  }
+  return land;
+}
+
 // A closed curve, round or with a kink, and what it goes around.
 TopoDS_Face Section(bool is_round) {
   const gp_Pnt points[] = {{3, 0, 0}, {5, -.5, 0}, {7, 0, 0}, {7.4, 2, 0}, {5, 3, 0}, {2.5, 2, 0}, {3, 0, 0}};
@@ -246,6 +268,7 @@ INSTANTIATE_TEST_SUITE_P(
         WrittenShape{"cylinder", [] { return BRepPrimAPI_MakeCylinder(1, 2).Shape(); }, kSolid, 2, 3, 2, 0},
         WrittenShape{"slice", [] { return BRepPrimAPI_MakeCylinder(1, 2, 2).Shape(); }, kSolid, 2, 5, 9, 6},
         WrittenShape{"rough slice", RoughSlice, kSolid, 2, 5, 9, 6, false},
+        WrittenShape{"land", Land, kSheet, 1, 1, 4, 4, false},
         WrittenShape{"cone", [] { return BRepPrimAPI_MakeCone(0, 2, 2).Shape(); }, kSolid, 2, 2, 1, 1},
         WrittenShape{"ball", [] { return Ball(1, 0); }, kSolid, 2, 1, 0, 0},
         WrittenShape{"ring", [] { return BRepPrimAPI_MakeTorus(3, 1).Shape(); }, kSolid, 2, 1, 0, 0},

@@ -45,6 +45,7 @@
 #include <functional>
 #include <map>
 #include <numbers>
+#include <span>
 
 #include "base/progress.h"
 #include "base/report.h"
@@ -429,23 +430,36 @@ TEST(MesherTest, AWildSurfaceGetsNoMoreTrianglesThanItsBorderTells) {
   EXPECT_LT(mesh.IsNull() ? 0 : mesh->NbTriangles(), 150'000);
 }
 
-// Between the corners of a band whose sides change places, halving goes on without end.
-TEST(MesherTest, ACylinderGetsNoMoreTrianglesThanItsBorderTells) {
+// Between straight lines in the parameters of a cylinder; the triangles that it gets.
+int TrianglesOnCylinder(std::span<const gp_Pnt2d> border, double height, double angle) {
   const Handle(Geom_Surface) surface = new Geom_CylindricalSurface(gp_Ax3(), 1);
-  const gp_Pnt2d border[] = {{3, 0}, {0, 0.1}, {3, 0.2}, {3, 0.3}, {0, 0.3}, {0, 0.2}, {3, 0.1}, {0, 0}};
   BRepBuilderAPI_MakeWire wire;
-  for (size_t i = 0; i < std::size(border); ++i) {
-    const gp_Pnt2d &from = border[i], &to = border[(i + 1) % std::size(border)];
+  for (size_t i = 0; i < border.size(); ++i) {
+    const gp_Pnt2d &from = border[i], &to = border[(i + 1) % border.size()];
     const Handle(Geom2d_Curve) line = new Geom2d_Line(from, gp_Dir2d(gp_Vec2d(from, to)));
     const TopoDS_Edge edge = BRepBuilderAPI_MakeEdge(line, surface, 0, from.Distance(to));
-    BRepLib::BuildCurve3d(edge);
+    BRepLib::BuildCurve3d(edge, 1e-5, GeomAbs_C1, 14, 500);
     wire.Add(edge);
   }
   const TopoDS_Face face = BRepBuilderAPI_MakeFace(surface, wire.Wire());
-  BodyMesher(0.001, 0.2).Mesh(face);
+  BodyMesher(height, angle).Mesh(face);
   TopLoc_Location place;
   const Handle(Poly_Triangulation) mesh = BRep_Tool::Triangulation(face, place);
-  EXPECT_LT(mesh.IsNull() ? 0 : mesh->NbTriangles(), 150'000);
+  return mesh.IsNull() ? 0 : mesh->NbTriangles();
+}
+
+// Between the corners of a band whose sides change places, halving goes on without end.
+TEST(MesherTest, ACylinderGetsNoMoreTrianglesThanItsBorderTells) {
+  const gp_Pnt2d border[] = {{3, 0}, {0, 0.1}, {3, 0.2}, {3, 0.3}, {0, 0.3}, {0, 0.2}, {3, 0.1}, {0, 0}};
+  EXPECT_LT(TrianglesOnCylinder(border, 0.001, 0.2), 150'000);
+}
+
+TEST(MesherTest, TheLandBetweenManyTurnsOfAGrooveIsMeshedAlongThem) {
+  const double end = 2 * kPi * 60;
+  const gp_Pnt2d border[] = {{0, 0}, {5, 0}, {5 + end, 20}, {end, 20}};
+  const int count = TrianglesOnCylinder(border, 0.01, 0.5);
+  EXPECT_GT(count, 3000);
+  EXPECT_LT(count, 10'000);
 }
 
 // The last bit of the torus has next to no room in the parameters, as the ends of coils may have.

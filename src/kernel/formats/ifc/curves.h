@@ -44,6 +44,9 @@ class IfcCurves {
   };
 
  private:
+  double CountOf(const Handle(Geom_Curve)& piece) const;
+  IfcPath Stretch(const IfcPath& whole, double start, double end, bool is_length) const;
+  double PlaceOn(const IfcPath& path, const gp_Pnt& point) const;
   OcctCurve Ellipse(const IfcEntity& curve) const;
   IfcPath Composite(const IfcEntity& curve) const;
   IfcPath Trimmed(const IfcEntity& curve) const;

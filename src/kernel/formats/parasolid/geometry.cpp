@@ -407,6 +407,9 @@ TransmittedCurve TransmittedGeometry::OnSurface(const Node& node) {
     if (last < flat->NbKnots() && flat->Multiplicity(last) < flat->Degree()) continue;
     std::vector<CurvePlace> places;
     for (int i = first; i <= last; ++i) places.push_back(at(flat->Knot(i), std::min(i, last - 1)));
+    // Halfway along whole turns of a coil, it is where a straight line would be.
+    if (last == first + 1)
+      places.insert(places.begin() + 1, at(std::lerp(flat->Knot(first), flat->Knot(last), 0.382), first));
     const auto exactly = [&](const CurvePlace& guess) {
       int span = first;
       while (span + 1 < last && flat->Knot(span + 1) <= guess.parameter) ++span;

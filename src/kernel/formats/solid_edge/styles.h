@@ -2,7 +2,7 @@
 #pragma once
 
 #include <optional>
-#include <string>
+#include <unordered_map>
 
 #include "base/allowance.h"
 #include "kernel/formats/shared/compound_file.h"
@@ -18,7 +18,7 @@ class Styles {
   uint32_t of_solids = 0, of_surfaces = 0;  // which have none of their own; 0 where the file doesn't say
 
  private:
-  std::string library_;
+  std::unordered_map<uint32_t, Look> looks_;  // by number
 };
 
 }  // namespace kvn::kernel::solid_edge
