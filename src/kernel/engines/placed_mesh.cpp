@@ -199,7 +199,7 @@ PlacedMesh PartMeshes::At(RepresentationItem& item, const Matrix4x4& placement) 
     else if (const auto body = FromShape(Placed(ShapeOf(*model->brep), rest))) part = MeshOfBody(*body);
     else throw GeometryError("a body can't be placed");
   }
-  return {part, is_rigid ? placement : Matrix4x4()};
+  return {part, is_rigid ? placement : Matrix4x4(), rest};
 }
 
 void DropAbandonedMeshes() { MeshStore::Current().DropAbandoned(); }
