@@ -334,29 +334,47 @@ void Healing(Model& model) {
 
 // --- distances
 
+// Whether a point is inside of a closed mesh, by the side from which a ray meets it first.
+bool IsInside(const TriangleTree& mesh, Vec3 p) {
+  const Vec3 way{0.2371, 0.5613, 0.7923};
+  const auto hit = mesh.FirstHit(p, way);
+  if (!hit) return false;
+  const TreeTriangle& t = mesh[hit->triangle];
+  return Dot(Cross(t.corners[1] - t.corners[0], t.corners[2] - t.corners[0]), way) > 0;
+}
+
+// Where both disagree, the mesh decides.
 void Points(Model& model) {
   PartMeshes meshes(PartMeshes::Exact);
   ForEachBody(model, false, [&](const Body& body) {
     const TopoDS_Shape shape = body.Shape(), surface = Surface(shape);
-    Projection projection({meshes.At(*body.item, {})});
+    const PlacedMesh mesh = meshes.At(*body.item, {});
+    const TriangleTree& tree = mesh.part->Tree();
+    Projection projection({mesh});
     BRepClass3d_SolidClassifier classifier(shape);
-    const double size = body.box.Diagonal(), close = 1e-4 * size;
-    for (int i = 0; i < 40; ++i) {
+    const double size = body.box.Diagonal(), close = 1e-4 * size + 2 * mesh.part->sag;
+    int wrong = 0;
+    const auto report = [&](Vec3 p, double distance, const char* truth) {
+      if (wrong++ == 0)
+        Wrong("body %zu is %g from %.9g,%.9g,%.9g, not %s", body.number, distance, p.x, p.y, p.z, truth);
+    };
+    for (int i = 0; i < 200; ++i) {
       const Vec3 p = model.PointIn(body.box) + model.Direction() * (0.05 * size);
       const auto place = projection.Project(p);
       if (!place) return Wrong("body %zu has no place near %g,%g,%g", body.number, p.x, p.y, p.z);
+      const double distance = std::abs(place->distance), off_mesh = tree.Nearest(p)->distance;
+      if (std::abs(distance - off_mesh) > close) report(p, place->distance, std::to_string(off_mesh).c_str());
       if (i < 8) {
         const BRepExtrema_DistShapeShape theirs(surface, BRepBuilderAPI_MakeVertex(gp_Pnt(p.x, p.y, p.z)).Vertex());
-        if (theirs.IsDone() && !IsNear(std::abs(place->distance), theirs.Value(), 1e-3, close))
-          Wrong("body %zu is %g from %.9g,%.9g,%.9g, by Open CASCADE %g", body.number, place->distance, p.x, p.y, p.z,
-                theirs.Value());
+        if (theirs.IsDone() && distance > theirs.Value() * 1.0001 + 1e-6 * size)
+          report(p, place->distance, std::to_string(theirs.Value()).c_str());
       }
-      if (!body.size.closed || std::abs(place->distance) < close) continue;
+      if (!body.size.closed || distance < close || (place->distance < 0) == IsInside(tree, p)) continue;
       classifier.Perform(gp_Pnt(p.x, p.y, p.z), 1e-7);
-      if ((classifier.State() == TopAbs_IN) != (place->distance < 0))
-        Wrong("body %zu is %g from %.9g,%.9g,%.9g, by Open CASCADE this is %s", body.number, place->distance, p.x, p.y,
-              p.z, classifier.State() == TopAbs_IN ? "inside" : "outside");
+      const bool is_inside = classifier.State() == TopAbs_IN;
+      if (is_inside != (place->distance < 0)) report(p, place->distance, is_inside ? "inside" : "outside");
     }
+    if (wrong > 1) Wrong("body %zu: %d places of 200 are wrong", body.number, wrong);
   });
 }
 
@@ -379,7 +397,8 @@ void Collisions(Model& model) {
   ForEachBody(model, true, [&](const Body& body) {
     const PlacedMesh here = meshes.At(*body.item, {});
     const double size = body.box.Diagonal(), width = body.box.max.x - body.box.min.x;
-    if (size < 0.5) return;  // the tolerance is a hundredth
+    const double thickness = 2 * body.size.volume.mass / body.size.surface.mass;
+    if (thickness < 0.05 + 4 * here.part->sag) return;  // what goes less deep than the tolerance is no clash
     if (const auto itself = Meet(here, here, 0); !itself || itself->relation != Collision::Clash)
       Wrong("body %zu with itself is %s", body.number, NameOf(itself));
     const auto beside = [&](double gap) { return meshes.At(*body.item, Matrix4x4(Placement{{width + gap, 0, 0}})); };
@@ -396,7 +415,8 @@ void Collisions(Model& model) {
       const BRepExtrema_DistShapeShape theirs(body.Shape(), other);
       if (!theirs.IsDone()) continue;
       const bool touch = pair->relation >= Collision::EdgeContact;
-      if (touch ? theirs.Value() > 0.011 : !IsNear(pair->distance, theirs.Value(), 0.01, 0.01 + 2 * here.part->sag))
+      // Each finds places on both: the shorter way is the better one.
+      if (touch ? theirs.Value() > 0.011 : pair->distance > theirs.Value() * 1.01 + 0.01 + 2 * here.part->sag)
         Wrong("body %zu moved by %.9g,%.9g,%.9g is %s, %g away, by Open CASCADE %g", body.number, placement.m[12],
               placement.m[13], placement.m[14], NameOf(pair), pair->distance, theirs.Value());
     }
@@ -422,10 +442,10 @@ void Collisions(Model& model) {
             theirs.Value());
     BRepAlgoAPI_Common common(first, second);
     if (!common.IsDone()) continue;
-    GProp_GProps shared;
-    BRepGProp::VolumeProperties(common.Shape(), shared);
+    GProp_GProps shared, surface;
+    BRepGProp::VolumeProperties(common.Shape(), shared), BRepGProp::SurfaceProperties(common.Shape(), surface);
     if ((pair.relation == Collision::EdgeContact || pair.relation == Collision::FaceContact) &&
-        shared.Mass() > std::pow(0.1, 3))
+        shared.Mass() > 0.02 * surface.Mass() / 2)
       Wrong("bodies %u and %u are %s, but by Open CASCADE share %g", pair.first, pair.second, NameOf(pair),
             shared.Mass());
   }

@@ -483,6 +483,19 @@ TEST_F(EnginesTest, CollisionTellsHowBodiesStandToEachOther) {
   }
 }
 
+// Their far sides are closer to each other than what counts as a clash is deep.
+TEST_F(EnginesTest, ThinSheetsMayLieOnEachOther) {
+  const TopoDS_Shape sheet = Brick(100, 100, 0.3), other = Brick(100, 100, 0.4);
+  for (const auto& [height, relation] : {std::pair(0.3, Collision::FaceContact), {0.9, Collision::TooNear}}) {
+    Collision collision;
+    collision.distance = 1, collision.tolerance = 0.5;
+    collision.Add(At(Item(sheet)), 0), collision.Add(At(Item(other), Move({0, 0, height})), 0);
+    const auto pairs = collision.Compute(Collision::WithinGroups, progress, 1);
+    ASSERT_EQ(pairs.size(), 1u);
+    EXPECT_EQ(pairs[0].relation, relation) << height;
+  }
+}
+
 TEST_F(EnginesTest, ComparisonFindsTheSmallestHole) {
   const TopoDS_Shape before = Brick(100, 100, 10);
   const TopoDS_Shape after = BRepAlgoAPI_Cut(before, Rod(0.2, 20, {30, 40, -5})).Shape();
