@@ -27,6 +27,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
+#include <map>
 #include <numeric>
 #include <random>
 #include <set>
@@ -473,16 +474,32 @@ class Picture {
     const TreeTriangle& t = tree_[hit->triangle];
     const PlacedMesh& item = items_[t.owner];
     const MeshTriangle& mesh = item.part->triangles[t.number];
-    const Vec3 normal = (item.placement * to_view_).TransformNormal(Between(mesh.normals, WeightsIn(t, hit->point)));
+    Vec3 normal = (item.placement * to_view_).TransformNormal(Between(mesh.normals, WeightsIn(t, hit->point)));
+    if (!item.part->exact) normal = Normalized(Cross(t.corners[1] - t.corners[0], t.corners[2] - t.corners[0]));
     return {top - hit->distance, t.owner, mesh.face, normal.z < 0 ? -normal : normal};
   }
-  // Nearby places look as if there was a line between them.
+  // Nearby places look as if there was a line between them. Bodies that run through each other have none there.
   bool IsParted(const Sight& a, const Sight& b) const {
     return std::abs(a.depth - b.depth) > 0.02 * box_.Diagonal() ||
-           (a.item != kNoIndex && (a.item != b.item || a.face != b.face) && Dot(a.normal, b.normal) < 0.8);
+           (a.item == b.item && a.face != b.face && Dot(a.normal, b.normal) < 0.8 && AreNeighbours(a, b));
   }
 
  private:
+  bool AreNeighbours(const Sight& a, const Sight& b) const {
+    const PartMesh* const part = items_[a.item].part.get();
+    const auto [known, is_new] = neighbours_.try_emplace(part);
+    if (is_new) {
+      std::map<uint32_t, std::set<uint32_t>> faces;  // of the edges
+      for (const MeshTriangle& t : part->triangles)
+        for (int k = 0; k < 3; ++k)
+          if (const uint32_t edge = part->EdgeBetween(t.points[k], t.points[(k + 1) % 3]); edge != kNoIndex)
+            faces[edge].insert(t.face);
+      for (const auto& [edge, both] : faces)
+        for (const uint32_t face : both)
+          for (const uint32_t other : both) known->second.emplace(face, other);
+    }
+    return known->second.contains({a.face, b.face});
+  }
   static std::vector<TreeTriangle> Seen(const std::vector<PlacedMesh>& items, const Matrix4x4& to_view) {
     std::vector<TreeTriangle> triangles = TrianglesOf(items);
     for (TreeTriangle& t : triangles)
@@ -493,6 +510,7 @@ class Picture {
   Matrix4x4 to_view_;
   TriangleTree tree_;
   Box box_;
+  mutable std::map<const PartMesh*, std::set<std::pair<uint32_t, uint32_t>>> neighbours_;
 };
 
 void Drawings(Model& model) {
@@ -519,10 +537,13 @@ void Drawings(Model& model) {
       const Interval range = line.curve->interval();
       const int count = std::clamp(int(Length(*line.curve, range) / near), 1, 10000);
       Vec3 last = line.curve->Point(range.min);
+      // Borders of sheets may lie on others, and meshes have walls within.
+      const bool may_be_idle = items[line.item].part->exact && line.origin.kind != LineOrigin::Smooth &&
+                               line.origin.kind != LineOrigin::Border;
       for (int i = 1; i <= count; ++i) {
         const Vec3 next = line.curve->Point(range.min + range.Length() * i / count), middle = (last + next) * 0.5;
         pieces.push_back({{last, next, next}, 0, 0});
-        if (line.origin.kind != LineOrigin::Smooth) drawn.push_back({middle.x, middle.y});
+        if (may_be_idle) drawn.push_back({middle.x, middle.y});
         last = next;
       }
     }
@@ -561,7 +582,7 @@ void Drawings(Model& model) {
     Vec2 first_idle;
     for (const Vec2 p : drawn) {
       bool changes = false;
-      for (const double reach : {near, near / 5, near / 25}) {  // a groove may be narrow
+      for (const double reach : {near, near / 5, near / 25, near / 500}) {  // a groove may be narrow
         Sight around[8];
         for (int i = 0; i < 8; ++i) {
           around[i] = picture.At(p + Vec2{std::cos(i * 0.785 + 0.1), std::sin(i * 0.785 + 0.1)} * reach);
