@@ -54,7 +54,7 @@ const Collision::Body& Collision::BodyOf(const PartMesh& part) {
   const auto [known, is_new] = bodies_.try_emplace(&part);
   if (is_new) {
     const MeshEdges edges(part);
-    known->second = {edges.closed, part.exact ? part.sag : edges.sag};
+    known->second = {part.is_closed || edges.closed, part.exact ? part.sag : edges.sag};
   }
   return known->second;
 }
