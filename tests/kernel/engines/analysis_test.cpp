@@ -521,6 +521,22 @@ TEST_F(EnginesTest, ThinSheetsMayLieOnEachOther) {
   }
 }
 
+TEST_F(EnginesTest, BodiesAreSolidWhereTheirMeshesHaveCracks) {
+  const PlacedMesh whole = At(Item(Brick(10, 10, 10)));
+  const auto cracked = std::make_shared<PartMesh>();
+  cracked->points = whole.part->points, cracked->triangles = whole.part->triangles;
+  cracked->face_count = whole.part->face_count, cracked->exact = whole.part->exact;
+  cracked->sags = whole.part->sags, cracked->is_closed = whole.part->is_closed;
+  uint32_t& corner = cracked->triangles[0].points[0];
+  cracked->points.push_back(cracked->points[corner] * 0.999 + Vec3{0.005, 0.005, 0.005});
+  corner = uint32_t(cracked->points.size() - 1);
+  Collision collision;
+  collision.Add({cracked, {}}, 0), collision.Add({cracked, Move({4, 3, 0})}, 0);
+  const auto pairs = collision.Compute(Collision::WithinGroups, progress, 1);
+  ASSERT_EQ(pairs.size(), 1u);
+  EXPECT_EQ(pairs[0].relation, Collision::Clash);
+}
+
 TEST_F(EnginesTest, ComparisonFindsTheSmallestHole) {
   const TopoDS_Shape before = Brick(100, 100, 10);
   const TopoDS_Shape after = BRepAlgoAPI_Cut(before, Rod(0.2, 20, {30, 40, -5})).Shape();
