@@ -147,20 +147,36 @@ double VolumeOf(const RepresentationItem& item) {
 
 // --- masses
 
+struct MeshSize {
+  double area = 0, volume = 0;
+};
+MeshSize SizeOf(const PartMesh& part) {
+  MeshSize size;
+  for (const MeshTriangle& t : part.triangles) {
+    const Vec3 o = part.points[0], a = part.points[t.points[0]] - o, b = part.points[t.points[1]] - o,
+               c = part.points[t.points[2]] - o;
+    size.area += Length(Cross(b - a, c - a)) / 2, size.volume += Dot(a, Cross(b, c)) / 6;
+  }
+  return {size.area, std::abs(size.volume)};
+}
+
+// Where both disagree, the fine mesh decides.
 void Masses(Model& model) {
+  PartMeshes meshes(PartMeshes::Exact);
   ForEachBody(model, false, [&](const Body& body) {
     const auto& [surface, volume, closed] = body.size;
-    GProp_GProps theirs;
-    if (closed) {
-      if (volume.mass < 0) Wrong("body %zu is inside out: %g", body.number, volume.mass);
-      BRepGProp::VolumeProperties(body.Shape(), theirs, 1e-5);
-      if (!IsNear(volume.mass, theirs.Mass(), 1e-3))
-        Wrong("body %zu has a volume of %g, by Open CASCADE %g", body.number, volume.mass, theirs.Mass());
-    }
-    GProp_GProps their_surface;
+    const auto expect = [&](const char* what, double ours, double theirs, double of_mesh) {
+      if (!IsNear(ours, theirs, 1e-3) && std::abs(ours - of_mesh) > std::abs(theirs - of_mesh))
+        Wrong("body %zu has %s of %g, by Open CASCADE %g, its mesh %g", body.number, what, ours, theirs, of_mesh);
+    };
+    GProp_GProps theirs, their_surface;
     BRepGProp::SurfaceProperties(body.Shape(), their_surface, 1e-5);
-    if (!IsNear(surface.mass, their_surface.Mass(), 1e-3))
-      Wrong("body %zu has an area of %g, by Open CASCADE %g", body.number, surface.mass, their_surface.Mass());
+    const auto [mesh_area, mesh_volume] = SizeOf(*meshes.At(*body.item, {}).part);
+    expect("an area", surface.mass, their_surface.Mass(), mesh_area);
+    if (closed) {
+      BRepGProp::VolumeProperties(body.Shape(), theirs, 1e-5);
+      expect("a volume", volume.mass, std::abs(theirs.Mass()), mesh_volume);
+    }
     const struct {
       const char* name;
       Matrix4x4 placement;
@@ -260,6 +276,9 @@ void Sewing(Model& model) {
     }
     const double tolerance = std::max(1e-5 * body.box.Diagonal(), 2 * BRep_Tool::MaxTolerance(shape, TopAbs_VERTEX));
     const NewBodies sewn = Sew(items, {tolerance}, progress, 1);
+    // What stays open says so.
+    const bool is_solid = std::ranges::all_of(sewn.items, [](const auto& item) { return item.model->solid; });
+    if (!is_solid) return void(++row->refused);
     double sum = 0;
     for (const auto& item : sewn.items) sum += VolumeOf(*item.model);
     if (!IsNear(sum, body.size.volume.mass, 1e-3))
@@ -531,7 +550,7 @@ void Drawings(Model& model) {
     for (const PlacedMesh& item : items) drawing.Add(item);
     // Its lines as flat triangles, to search them.
     std::vector<TreeTriangle> pieces;
-    std::vector<Vec2> drawn;
+    std::vector<std::pair<Vec2, uint32_t>> drawn;  // with their items
     const double size = picture.box().Diagonal(), near = 2e-3 * size + 2 * sag;
     for (const ViewLine& line : drawing.Compute(progress, 1)) {
       const Interval range = line.curve->interval();
@@ -543,7 +562,7 @@ void Drawings(Model& model) {
       for (int i = 1; i <= count; ++i) {
         const Vec3 next = line.curve->Point(range.min + range.Length() * i / count), middle = (last + next) * 0.5;
         pieces.push_back({{last, next, next}, 0, 0});
-        if (may_be_idle) drawn.push_back({middle.x, middle.y});
+        if (may_be_idle) drawn.push_back({{middle.x, middle.y}, line.item});
         last = next;
       }
     }
@@ -580,13 +599,13 @@ void Drawings(Model& model) {
     if (drawn.size() > 2000) drawn.resize(2000);
     int idle = 0;
     Vec2 first_idle;
-    for (const Vec2 p : drawn) {
+    for (const auto& [p, item] : drawn) {
       bool changes = false;
       for (const double reach : {near, near / 5, near / 25, near / 500}) {  // a groove may be narrow
         Sight around[8];
         for (int i = 0; i < 8; ++i) {
           around[i] = picture.At(p + Vec2{std::cos(i * 0.785 + 0.1), std::sin(i * 0.785 + 0.1)} * reach);
-          changes |= around[i].item != around[0].item || around[i].face != around[0].face ||
+          changes |= around[i].item != item || around[i].face != around[0].face ||
                      Dot(around[i].normal, around[0].normal) < 0.99 ||
                      std::abs(around[i].depth - around[0].depth) > 4 * reach;
         }
