@@ -49,6 +49,15 @@ TopoDS_Shape Rod(double radius, double height, gp_Pnt foot = {}) {
 TopoDS_Shape DrilledPlate() { return BRepAlgoAPI_Cut(Brick(10, 10, 2), Rod(1, 4, {5, 5, -1})).Shape(); }
 Matrix4x4 Move(Vec3 by) { return Matrix4x4(Placement{by}); }
 
+// To be spoiled.
+std::shared_ptr<PartMesh> CopyOf(const PartMesh& part) {
+  auto copy = std::make_shared<PartMesh>();
+  copy->points = part.points, copy->triangles = part.triangles, copy->edges = part.edges;
+  copy->face_count = part.face_count, copy->exact = part.exact;
+  copy->sags = part.sags, copy->is_closed = part.is_closed;
+  return copy;
+}
+
 // Keeps the items that the meshes come from.
 class EnginesTest : public testing::Test {
  protected:
@@ -445,12 +454,9 @@ TEST_F(EnginesTest, EdgesOfTwistedSidesAreSeen) {
 
 // As meshes of threads do, whose faces end roughly.
 TEST_F(EnginesTest, FoldsOfAMeshHideNoEdgeBesideThem) {
-  const PlacedMesh brick = At(Item(Brick(10, 10, 10)));
   const double half = std::sqrt(0.5);
   const Vec3 up{0, half, half}, to_viewer{0, -half, half};
-  const auto folded = std::make_shared<PartMesh>();
-  folded->points = brick.part->points, folded->triangles = brick.part->triangles, folded->edges = brick.part->edges;
-  folded->face_count = brick.part->face_count, folded->exact = brick.part->exact;
+  const auto folded = CopyOf(*At(Item(Brick(10, 10, 10))).part);
   folded->sags.assign(folded->face_count, 0.1);
   MeshTriangle fold = *std::ranges::find_if(folded->triangles, [](const auto& t) { return t.normals[0].z > 0.9; });
   for (int i = 0; i < 3; ++i) {
@@ -545,11 +551,7 @@ TEST_F(EnginesTest, ThinSheetsMayLieOnEachOther) {
 }
 
 TEST_F(EnginesTest, BodiesAreSolidWhereTheirMeshesHaveCracks) {
-  const PlacedMesh whole = At(Item(Brick(10, 10, 10)));
-  const auto cracked = std::make_shared<PartMesh>();
-  cracked->points = whole.part->points, cracked->triangles = whole.part->triangles;
-  cracked->face_count = whole.part->face_count, cracked->exact = whole.part->exact;
-  cracked->sags = whole.part->sags, cracked->is_closed = whole.part->is_closed;
+  const auto cracked = CopyOf(*At(Item(Brick(10, 10, 10))).part);
   uint32_t& corner = cracked->triangles[0].points[0];
   cracked->points.push_back(cracked->points[corner] * 0.999 + Vec3{0.005, 0.005, 0.005});
   corner = uint32_t(cracked->points.size() - 1);
@@ -578,6 +580,16 @@ TEST_F(EnginesTest, ComparisonFindsTheSmallestHole) {
   const auto touched =
       FaceComparison({At(Item(before)), At(base)}, {At(Item(after)), At(base)}, 0.01).Compare(progress, 10);
   EXPECT_EQ(changed(touched[0]), 2);
+}
+
+TEST_F(EnginesTest, FoldsOfAMeshAreNoDifference) {
+  const PlacedMesh brick = At(Item(Brick(10, 10, 10)));
+  const auto folded = CopyOf(*brick.part);
+  MeshTriangle fold = folded->triangles[0];
+  std::swap(fold.points[1], fold.points[2]);
+  folded->triangles.push_back(fold);
+  for (const auto& side : FaceComparison({{folded, {}}}, {brick}, 0.01).Compare(progress, 10))
+    for (const auto& face : side) EXPECT_TRUE(face.rest.empty()) << face.face;
 }
 
 TEST_F(EnginesTest, CutsLeaveClosedPieces) {
