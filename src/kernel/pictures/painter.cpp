@@ -5,12 +5,10 @@
 #include <numeric>
 #include <utility>
 
+#include "kernel/geometry/plane_vector.h"
+
 namespace kvn::kernel {
 namespace {
-
-double Length(Vec2 v) { return std::hypot(v.x, v.y); }
-double Cross(Vec2 a, Vec2 b) { return a.x * b.y - a.y * b.x; }
-double Dot(Vec2 a, Vec2 b) { return a.x * b.x + a.y * b.y; }
 
 // The least box of pixels around the points, within limits.
 PixelBox BoxAround(const Outline& outline, const PixelBox& limits) {

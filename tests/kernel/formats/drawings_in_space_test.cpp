@@ -62,19 +62,86 @@ TEST(DrawingsInSpaceTest, LayersHaveTheirLinesAreasAndTexts) {
   EXPECT_NEAR(LengthOf(FirstItem(Child(root, 3))), 4 + 2 + 2 + 4, 1e-9);
 }
 
-// A house stands on its lawn, though that was drawn later and sent to the back. So it does where a model has heights.
-TEST(DrawingsInSpaceTest, AreasCoverThoseBehindThem) {
-  const std::string border = "|70|1|91|1|92|2|72|0|73|1|93|3|10|0|20|0|10|4|20|0|10|4|20|4|97|0|75|0";
-  for (const std::string mast : {"", "|0|LINE|8|Mast|10|0|20|0|30|0|11|0|21|0|31|9"}) {
-    const Ref<ModelFile> model =
-        Read("plan.dxf", "0|SECTION|2|ENTITIES|0|HATCH|5|A|8|House" + border + "|0|HATCH|5|B|8|Lawn" + border + mast +
-                             "|0|ENDSEC|0|SECTION|2|OBJECTS|"
-                             "0|SORTENTSTABLE|5|C|330|1F|331|B|5|1|0|ENDSEC|0|EOF|");
+struct AreaCase {
+  const char *name, *entities, *blocks;
+  std::vector<int> levels;  // of the layers, from the one that is on top
+};
+void PrintTo(const AreaCase& c, std::ostream* out) { *out << c.name; }
+
+class DrawnAreas : public testing::TestWithParam<AreaCase> {};
+
+// "#1A" stands for a square of the colour 1 whose lower left corner is at 0; that of "#1B" is at 1.
+std::string WithSquares(std::string_view text) {
+  std::string result;
+  for (size_t i = 0; i < text.size(); ++i) {
+    if (text[i] != '#') {
+      result += text[i];
+      continue;
+    }
+    const int color = text[i + 1] - '0', from = text[i + 2] - 'A';
+    i += 2;
+    const std::string low = std::to_string(from), high = std::to_string(from + 2);
+    result += "62|" + std::to_string(color) + "|70|1|91|1|92|2|72|0|73|1|93|4|10|" + low + "|20|" + low + "|10|" +
+              high + "|20|" + low + "|10|" + high + "|20|" + high + "|10|" + low + "|20|" + high + "|97|0|75|0|";
+  }
+  return result;
+}
+
+// So it is, too, where a model has heights: there, one line stands up.
+TEST_P(DrawnAreas, SinkBelowThoseThatCoverThem) {
+  for (const std::string mast : {"", "0|LINE|8|Mast|10|0|20|0|30|0|11|0|21|0|31|9|"}) {
+    const Ref<ModelFile> model = Read(
+        "plan.dxf", WithSquares("0|SECTION|2|BLOCKS|" + std::string(GetParam().blocks) +
+                                "0|ENDSEC|0|SECTION|2|ENTITIES|" + GetParam().entities + mast + "0|ENDSEC|0|EOF|"));
     ASSERT_TRUE(model);
-    const ProductOccurrence& root = *model->roots.at(0);
-    const bool is_lawn_first = Child(root, 0).name() == "Lawn";
-    EXPECT_LT(BoxOf(FirstItem(Child(root, is_lawn_first ? 0 : 1))).max.z, 0);
-    EXPECT_EQ(BoxOf(FirstItem(Child(root, is_lawn_first ? 1 : 0))).min.z, 0);
+    std::map<std::string, double> heights;
+    for (const auto& node : model->roots.at(0)->children())
+      if (node->part && !node->part->items.empty()) heights[node->name()] = BoxOf(FirstItem(*node)).min.z;
+    double above = 0;
+    int level_above = 0;
+    for (size_t i = 0; i < GetParam().levels.size(); ++i) {
+      const double height = heights.at(std::string(1, static_cast<char>('a' + i)));
+      const int level = GetParam().levels[i];
+      EXPECT_TRUE(level > level_above ? height < above : height == above) << i;
+      above = height, level_above = level;
+    }
+    for (const auto& [layer, height] : heights) EXPECT_GT(height, -0.001);
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Drawings, DrawnAreas,
+    testing::Values(AreaCase{"house, terrace, lawn", "0|HATCH|8|c|#1A0|HATCH|8|b|#2B0|HATCH|8|a|#3C", "", {0, 1, 2}},
+                    AreaCase{"neighbours", "0|HATCH|8|b|#1A0|HATCH|8|a|#2C", "", {0, 0}},
+                    AreaCase{"one colour", "0|HATCH|8|b|#1A0|HATCH|8|a|#1B", "", {0, 0}},
+                    AreaCase{"those of a block",
+                             "0|HATCH|8|a|#1A0|INSERT|8|0|2|House|10|0|20|0|",
+                             "0|BLOCK|2|House|10|0|20|0|0|HATCH|8|b|#2B0|ENDBLK|",
+                             {1}}));
+
+// Its lawn was drawn later, and sent to the back.
+TEST(DrawingsInSpaceTest, UsersChooseWhatCoversOthers) {
+  const Ref<ModelFile> model =
+      Read("plan.dxf", WithSquares("0|SECTION|2|ENTITIES|0|HATCH|5|A|8|House|#1A0|HATCH|5|B|8|Lawn|#2A0|ENDSEC|"
+                                   "0|SECTION|2|OBJECTS|0|SORTENTSTABLE|5|C|330|1F|331|B|5|1|0|ENDSEC|0|EOF|"));
+  ASSERT_TRUE(model);
+  const ProductOccurrence& root = *model->roots.at(0);
+  ASSERT_THAT(NamesBelow(root), ElementsAre("plan", " Lawn", " House"));
+  EXPECT_LT(BoxOf(FirstItem(Child(root, 0))).max.z, 0);
+  EXPECT_EQ(BoxOf(FirstItem(Child(root, 1))).min.z, 0);
+}
+
+// On a slab they stay, and below a roof they don't.
+TEST(DrawingsInSpaceTest, AreasDontSinkIntoFloors) {
+  for (const std::string height : {"0", "5"}) {
+    const std::string end = '|' + height + '|';
+    const Ref<ModelFile> model =
+        Read("plan.dxf", WithSquares("0|SECTION|2|ENTITIES|0|HATCH|8|Lawn|#1A0|HATCH|8|House|#2A0|3DFACE|8|Slab|"
+                                     "10|0|20|0|30" +
+                                     end + "11|9|21|0|31" + end + "12|9|22|9|32" + end + "13|0|23|9|33" + end +
+                                     "0|LINE|8|Mast|10|0|20|0|30|0|11|0|21|0|31|9|0|ENDSEC|0|EOF|"));
+    ASSERT_TRUE(model);
+    EXPECT_EQ(BoxOf(FirstItem(Child(*model->roots.at(0), 0))).max.z < 0, height == "5");
   }
 }
 
@@ -171,6 +238,19 @@ TEST(DrawingsInSpaceTest, SheetsStandSideBySide) {
   EXPECT_NEAR(box.max.y - box.min.y, 100, 1e-3);
 }
 
+// Faces of no colour are white, to be seen from all sides; arrows and wide lines are ink, as on paper.
+TEST(DrawingsInSpaceTest, FilledShapesOfModelsAreInk) {
+  const Ref<ModelFile> model = Read(
+      "part.dxf",
+      "0|SECTION|2|ENTITIES|0|3DFACE|8|Roof|10|0|20|0|30|0|11|4|21|0|31|0|12|4|22|4|32|3|"
+      "0|SOLID|8|Arrow|10|0|20|0|11|4|21|0|12|4|22|1|0|LWPOLYLINE|8|Road|43|2|10|0|20|0|10|9|20|0|0|ENDSEC|0|EOF|");
+  ASSERT_TRUE(model);
+  const auto color_of = [&](size_t layer) { return ColorOf(*Child(*model->roots.at(0), layer).part->items.back()); };
+  EXPECT_EQ(color_of(0), (Color{1, 1, 1}));
+  EXPECT_EQ(color_of(1), (Color{0, 0, 0}));
+  EXPECT_EQ(color_of(2), (Color{0, 0, 0}));
+}
+
 // One line that stands up makes a plan a model.
 TEST(DrawingsInSpaceTest, ModelsInSpaceKeepWhatLiesFlat) {
   const Ref<ModelFile> model = Read(
@@ -189,7 +269,7 @@ TEST(DrawingsInSpaceTest, ModelsInSpaceKeepWhatLiesFlat) {
   EXPECT_EQ(Child(root, 0).part->annotations.size(), 1u);
   EXPECT_NEAR(AreaOf(FirstItem(Child(root, 1))), 16, 1e-9);
   EXPECT_NEAR(BoxOf(FirstItem(Child(root, 1))).min.z, 2, 1e-9);
-  EXPECT_EQ(Child(root, 2).part->items.size(), 1u);
+  EXPECT_EQ(Child(root, 2).part->items.size(), 2u);  // a line and its arrow
 }
 
 }  // namespace

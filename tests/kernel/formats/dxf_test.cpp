@@ -300,6 +300,20 @@ TEST(DxfTest, CodesChangeHowTextsLook) {
   EXPECT_NEAR(stretch, 0.75, 1e-9);
 }
 
+// By its number, in a font that few machines have, which Russian ones store as a letter, and in one for tolerances: that
+// of the style, which others attach more to.
+TEST(DxfTest, DiametersHaveSeveralSigns) {
+  const Ref<ModelFile> model = ReadLines(
+      Section("TABLES", "0|STYLE|2|Signs|3|txt|1001|AcadAnnotative|1000|AnnotativeData|1001|ACAD|1000|AMGDT|") +
+      Section("ENTITIES",
+              "0|TEXT|40|1|1|%%12916|0|MTEXT|40|1|1|{\\fSymbol;\\U+F0C6}|0|MTEXT|40|1|1|{\\FSymbol;Ж}16|"
+              "0|TEXT|40|1|7|Signs|1|n16|"));
+  ASSERT_TRUE(model);
+  std::vector<std::string> texts;
+  for (const auto& markup : BlockOf(*model).markups) texts.push_back(markup->tessellation->label);
+  EXPECT_THAT(texts, ElementsAre("⌀16", "∅", "∅16", "⌀16"));
+}
+
 TEST(DxfTest, TextsMayHaveColumnsOrParagraphsWithin) {
   const Ref<ModelFile> model =
       ReadLines(Section("ENTITIES",
@@ -347,14 +361,124 @@ TEST(DxfTest, LeadersPointFromTheirNotes) {
 TEST(DxfTest, DimensionsTellWhatTheyMeasure) {
   const Ref<ModelFile> model = ReadLines(
       Section("BLOCKS",
-              "0|BLOCK|2|*D1|0|MTEXT|10|0|20|0|40|1|1|12.5|0|ENDBLK|"
+              "0|BLOCK|2|*D1|0|MTEXT|10|0|20|0|40|1|41|3|1|12.5 H7|0|ENDBLK|"
               "0|BLOCK|2|*D2|0|TEXT|10|0|20|0|40|1|1|45%%d|0|ENDBLK|") +
       Section("ENTITIES", "0|DIMENSION|2|*D1|70|32|42|12.4996|0|DIMENSION|2|*D2|70|34|42|0.7853981633974483|"));
   ASSERT_TRUE(model);
   std::vector<double> values;
   for (const auto& insert : BlockOf(*model).blocks)
     values.push_back(As<TextMarkup>(insert->blocks.at(0)->markups.at(0).get())->value);
+  EXPECT_EQ(BlockOf(*model).blocks.at(0)->blocks.at(0)->markups.at(0)->tessellation->label, "12.5 H7") << "in one line";
   EXPECT_THAT(values, ElementsAre(12.4996, DoubleNear(45, 1e-9)));
+}
+
+// A dimension whose file has no picture of it, in a style of lengths twice as large as they say.
+struct DimensionCase {
+  const char *name, *record, *style, *text;
+  std::vector<Vec3> tips;  // of arrows
+  size_t lines;
+};
+void PrintTo(const DimensionCase& c, std::ostream* out) { *out << c.name; }
+
+class DxfDimensions : public testing::TestWithParam<DimensionCase> {};
+
+TEST_P(DxfDimensions, AreDrawnAsTheySay) {
+  const DimensionCase& expected = GetParam();
+  const std::string style = "0|DIMSTYLE|2|S|40|2|41|0.5|42|0.5|44|1|140|1|147|0.25|";
+  const Ref<ModelFile> model = ReadLines(Section("TABLES", style + expected.style) +
+                                         Section("ENTITIES", "0|DIMENSION|3|S|" + std::string(expected.record)));
+  ASSERT_TRUE(model);
+  const DrawingBlock& insert = *BlockOf(*model).blocks.at(0);
+  const DrawingBlock& picture = *insert.blocks.at(0);
+  EXPECT_EQ(picture.markups.empty() ? "" : As<TextMarkup>(picture.markups[0].get())->texts.at(0), expected.text);
+  std::vector<Vec3> tips;
+  size_t lines = 0;
+  for (const auto& entity : picture.entities) {
+    const auto* const arrow = As<FilledArea>(entity.get());
+    if (arrow) tips.push_back(As<CurvePolyline>(arrow->boundaries.at(0).get())->points.at(0));
+    else ++lines;
+  }
+  EXPECT_EQ(lines, expected.lines);
+  ASSERT_EQ(tips.size(), expected.tips.size());
+  for (size_t i = 0; i < tips.size(); ++i) EXPECT_LT(Distance(tips[i], expected.tips[i]), 1e-9);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Kinds, DxfDimensions,
+    testing::Values(
+        // The line is broken for its text.
+        DimensionCase{"level", "70|32|10|0|20|9|13|0|23|0|14|20|24|5|", "271|1|", "20.0", {{0, 9, 0}, {20, 9, 0}}, 4},
+        DimensionCase{"upright, text above, one line left out",
+                      "70|0|10|9|20|0|13|0|23|0|14|5|24|20|50|90|",
+                      "73|0|75|1|77|1|78|8|",
+                      "20",
+                      {{9, 0, 0}, {9, 20, 0}},
+                      2},
+        // Arrows of a short one stand outside.
+        DimensionCase{"aligned",
+                      "70|1|10|-4|20|3|13|0|23|0|14|3|24|4|1|<> H7|",
+                      "73|0|77|1|78|8|172|1|",
+                      "5 H7",
+                      {{-4, 3, 0}, {-1, 7, 0}},
+                      5},
+        DimensionCase{"strokes", "70|0|10|0|20|9|13|0|23|0|14|20|24|0|1| |", "142|1|", "", {}, 5},
+        DimensionCase{"angle of lines",
+                      "70|2|13|0|23|0|14|20|24|0|15|0|25|0|10|0|20|20|16|-12|26|-12|",
+                      "77|1|",
+                      "90°",
+                      {{-16.970562748477143, 0, 0}, {0, -16.970562748477143, 0}},
+                      4},
+        DimensionCase{"angle of points, the long way",
+                      "70|5|15|0|25|0|13|9|23|0|14|0|24|9|10|-9|20|0|",
+                      "77|1|",
+                      "270°",
+                      {{0, 9, 0}, {9, 0, 0}},
+                      2},
+        DimensionCase{"radius", "70|4|10|0|20|0|15|12|25|0|", "73|0|77|1|271|0|", "R12", {{12, 0, 0}}, 1},
+        DimensionCase{"diameter",
+                      "70|3|10|-12|20|0|15|12|25|0|",
+                      "73|0|77|1|271|0|3|<> mm|",
+                      "⌀24 mm",
+                      {{-12, 0, 0}, {12, 0, 0}},
+                      1},
+        DimensionCase{"ordinate", "70|70|10|1|20|0|13|9|23|0|14|9|24|8|", "271|0|", "8", {}, 1},
+        DimensionCase{"feet",
+                      "70|0|10|0|20|9|13|0|23|0|14|30.5|24|0|",
+                      "277|4|271|2|77|1|",
+                      "2'-6 1/2\"",
+                      {{0, 9, 0}, {30.5, 9, 0}},
+                      3},
+        DimensionCase{"tolerance of what is drawn at a tenth",
+                      "70|0|10|0|20|9|13|0|23|0|14|20.126|24|0|",
+                      "144|10|45|0.25|278|44|271|2|272|1|71|1|47|0.5|48|0.5|77|1|",
+                      "201,25±0,5",
+                      {{0, 9, 0}, {20.126, 9, 0}},
+                      3}));
+
+// A label with its text, made for a scale that only a window of a paper has, and for one that nothing has.
+TEST(DxfTest, NotesForOtherScalesAreHidden) {
+  for (const bool is_shown : {true, false}) {
+    const std::string scale = is_shown ? "52" : "51";
+    const Ref<ModelFile> model = ReadLines(
+        Section("BLOCKS", "0|BLOCK|2|Label|0|LINE|10|0|20|0|11|5|21|5|0|ENDBLK|") +
+        Section("ENTITIES", "0|INSERT|5|a1|2|Label|0|ATTRIB|5|A2|330|A1|40|1|1|17|") +
+        Section("OBJECTS",
+                "0|DICTIONARY|5|10|330|0|3|CANNOSCALE|350|11|3|ANNOALLVISIBLE|350|12|0|DICTIONARYVAR|5|11|280|0|1|1:50|"
+                "0|DICTIONARYVAR|5|12|280|0|1|0|0|DICTIONARY|5|13|3|ASDK_XREC_ANNOTATION_SCALE_INFO|360|14|"
+                "0|XRECORD|5|14|340|52|0|SCALE|5|50|300|1:50|0|SCALE|5|51|300|1:100|0|SCALE|5|52|300|1:20|"
+                "0|DICTIONARY|5|20|330|A1|100|AcDbDictionary|3|AcDbContextDataManager|360|21|"
+                "0|DICTIONARY|5|21|102|{ACAD_REACTORS|330|FF|102|}|330|20|3|ACDB_ANNOTATIONSCALES|360|22|"
+                "0|DICTIONARY|5|22|330|21|3|*A1|360|23|"
+                "0|ACDB_BLKREFOBJECTCONTEXTDATA_CLASS|5|23|330|22|340|" +
+                    scale + '|'));
+    ASSERT_TRUE(model);
+    const DrawingBlock& block = BlockOf(*model);
+    const auto shows = [](const GraphicEntity& entity) {
+      return !entity.graphics() || entity.graphics()->behaviour & GraphicsBehaviourShow;
+    };
+    EXPECT_EQ(shows(*block.blocks.at(0)), is_shown);
+    EXPECT_EQ(shows(*block.markups.at(0)), is_shown);
+  }
 }
 
 // The papers of the file, one with a view of the model at half its size, turned.

@@ -179,10 +179,17 @@ std::string NxFile(const Streams& streams) {
   return BytesOf("SPLMSSTR", uint64_t{}, directory, contents);
 }
 
-std::string NxBalls(const std::vector<std::string>& radii) {
-  const std::string packed = PackZlib(Balls(radii));
-  return BytesOf<uint32_t>(1, 1, 0, 0, 10, 28, 0, 0xC0000000, packed.size(), 37, 4) + std::string(17, '\0') + packed;
+std::string NxBodies(const std::vector<std::string>& transmitted) {
+  const auto count = static_cast<uint32_t>(transmitted.size());
+  std::string table = BytesOf(1u, count, 0u), sections;
+  for (const std::string& bodies : transmitted) {
+    const std::string packed = PackZlib(bodies);
+    table += BytesOf(0u, 10u, static_cast<uint32_t>(12 + 16 * count + sections.size()), 0u);
+    sections += BytesOf<uint32_t>(0xC0000000, packed.size(), 37, 4) + std::string(17, '\0') + packed;
+  }
+  return table + sections;
 }
+std::string NxBalls(const std::vector<std::string>& radii) { return NxBodies({Balls(radii)}); }
 
 // Behind a table that tells their places.
 std::string NxObjects(const std::vector<std::pair<uint32_t, std::string>>& objects) {

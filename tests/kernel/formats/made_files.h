@@ -50,6 +50,7 @@ std::string SolidWorksStream(std::string_view bodies);  // as Parasolid transmit
 std::string SolidWorksBalls(const std::vector<std::string>& radii);
 
 std::string NxFile(const Streams& streams);
+std::string NxBodies(const std::vector<std::string>& transmitted);  // of a model, each in a section of its own
 std::string NxBalls(const std::vector<std::string>& radii);
 std::string NxObjects(const std::vector<std::pair<uint32_t, std::string>>& objects);  // by their numbers
 

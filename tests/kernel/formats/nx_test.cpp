@@ -7,6 +7,7 @@
 #include "kernel/formats/incremental_load.h"
 #include "kernel/formats/made_files.h"
 #include "kernel/formats/nx/colors.h"
+#include "kernel/formats/nx/shown_bodies.h"
 #include "kernel/formats/write.h"
 #include "kernel/graphics/scene.h"
 #include "kernel/markup/dimension.h"
@@ -98,15 +99,15 @@ TEST_F(NxTest, HiddenComponents) {
   EXPECT_EQ(ColorOf(Child(*assembly.model->roots.at(0), 0)), (Color{1, 0, 0.5}));
 }
 
-// Near objects are told by how far away they are: 0x56 and 0x8055 are two.
+// Near objects are told by how far away they are: 0x56 and 0x8055 are two. Nobody needs their file, which isn't there.
 TEST_F(NxTest, NearAndFarComponents) {
-  Write("ball.prt", NxFile({{"UG_PART/UG_PART", NxBalls({"0.01"})}}));
   const std::string shown = NxShown(true, "\0"s, true) + NxShown(true, "\x50\x79\0\0"s, true);
   const std::string names = "\1\3\4\5ONE\0\4\5TWO\0"s, references = "\1\2\xF0\0\1\3\1\1"s;
   const LoadedModel assembly =
       Read(Write("two.prt", NxFile({{"UG_PART/UG_PART", BytesOf(1u, 1u, 0u, 1u, 6u, 28u, 0u) + shown + NxPalette()},
                                     {"FastLoad/Structure", NxStructure(false, names, references, "\x56\x80\x55")},
                                     {"FastLoad/ExternalReferences", NxReferences({"ball.prt"})}})));
+  EXPECT_EQ(assembly.status, ReadStatus::Read);
   EXPECT_THAT(Seen(assembly), testing::IsEmpty());
 }
 
@@ -222,15 +223,52 @@ TEST_F(NxTest, MeshesOfUnseenBodies) {
   const std::string ball = NxMesh(0, 0.01), other = NxMesh(0, 0.02), start = "\1\1\xFF\0"s;
   const std::string meshes = BytesOf(8u, 2u, 0u, 7u, 28u, 8u, static_cast<uint32_t>(28 + ball.size())) + ball + other;
   const std::string look = "\1\1\1\1\1\2\2", hidden = "\1\1\1\1\4\2\2";
+  const std::string number = "\6\1";  // and the one within the body, which only its pieces have
   for (const auto& [unseen, body] : {std::pair(start + "\1\1\1\1\1\2\x81\x0F", look),
                                      std::pair(start + "\1\1\7\1\1\2\2", look), std::pair(kLinked + look, hidden)}) {
     const std::string store = NxStore({{"RM_one_link_record_area", {}},
                                        {"Facet::JT::Body", {start + look, unseen}},
-                                       {"Solid::Body", {start + body}},
+                                       {"Solid::Body", {start + body + number}},
                                        {"OM::StorableObject", {}}});
     const LoadedModel part = Read(
         Write("part.prt", NxFile({{"UG_PART/UG_PART", NxBalls({"0.01", "0.02"}) + store}, {"FastLoad/JT", meshes}})));
     EXPECT_THAT(Seen(part), testing::ElementsAre("0 0 0 r10"));
+  }
+}
+
+// Of two balls at the same place the second is shown. The first was a step on the way: nobody waits for it, nor hears
+// that it is damaged.
+TEST_F(NxTest, BodiesAreToldByTheirNumbers) {
+  const auto ball = [](const std::string& number) { return BallWith("body_id", "11 0 0", "82 1 11 " + number, true); };
+  std::string damaged = ball("4");
+  damaged.replace(damaged.find(" 0.01 "), 6, " -1 ");
+  const std::string mesh = NxMesh(0, 0.01), meshes = BytesOf(8u, 1u, 0u, 7u, 20u) + mesh;
+  const std::string look = "\x47\1\4\1\1\2\2", hidden = "\x47\1\4\1\5\2\2", number = "\6\1\x93\x8E";
+  const std::string unknown = "\1\1\xFF\1\0\xF0\0\2\0G\xFF\xFFGG"s;
+  const auto read = [&](const std::string& body, bool has_meshes) {
+    const std::string store = NxStore({{"RM_one_link_record_area", {}},
+                                       {"RM_unheard_of", {}},
+                                       {"Facet::JT::Body", {kLinked + look}},
+                                       {"Solid::Body", {unknown + body + number}},
+                                       {"OM::StorableObject", {}}});
+    const std::string model = NxBodies({damaged, ball("5")}) + store;
+    return Read(Write("part.prt", NxFile({{"UG_PART/UG_PART", model}, {"FastLoad/JT", has_meshes ? meshes : ""}})));
+  };
+  options_.read_features = false;  // nobody hears that there are none
+  static std::string told;
+  for (const bool has_meshes : {true, false}) {
+    SetReportSink([](Severity, const char*, const char* text) { told += text; });
+    const LoadedModel part = read(look, has_meshes);
+    SetReportSink(nullptr);
+    EXPECT_EQ(told, "");
+    ASSERT_THAT(Seen(part), testing::ElementsAre("0 0 0 r10"));
+    EXPECT_EQ(nx::NumberOf(part.model->roots.at(0)->part->items.at(0)->attributes()), 5u);
+    EXPECT_THAT(Seen(read(hidden, has_meshes)), testing::IsEmpty());
+    options_.read_hidden = true;
+    const LoadedModel all = read(hidden, has_meshes);
+    ASSERT_THAT(Seen(all), testing::ElementsAre("0 0 0 r10"));
+    EXPECT_FALSE(all.model->roots.at(0)->part->items.at(0)->graphics()->behaviour & GraphicsBehaviourShow);
+    options_.read_hidden = false;
   }
 }
 

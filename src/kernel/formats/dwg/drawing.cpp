@@ -41,7 +41,6 @@ class Converter : public Names {
     ReadTables();
     if (blocks_.empty()) throw Unreadable{"a drawing without blocks"};
     FindViews();
-    losses_.Try([&] { hidden_ = NotesForOtherScales(directory_); });
     Section("HEADER");
     WriteVariables();
     Section("TABLES");
@@ -60,6 +59,7 @@ class Converter : public Names {
     if (paper_) WriteEntities(paper_->entities, true);
     Section("OBJECTS");
     WriteObjects();
+    losses_.Try([&] { WriteScales(directory_, out_); });
     Section("ACDSDATA");
     for (const auto& stored : {std::move(out_.stored), StoredData(sections_.stored, allowance_)})
       for (const auto& [handle, bytes] : stored) {
@@ -225,25 +225,43 @@ class Converter : public Names {
     }
   }
 
-  // Leaders and tolerances ask for its scale, and how large arrows and letters are.
+  // What dimensions, leaders and tolerances look like: the values follow each other by their codes.
   void WriteDimensionStyle(Entry& entry) {
     Bits& data = entry.data;
     const Release release = sections_.release;
+    const auto put = [&](std::initializer_list<int> codes, auto&& read) {
+      for (const int code : codes) out_.Put(code, static_cast<double>(read()));
+    };
+    const auto flag = [&] { return data.Flag(); };
+    const auto byte = [&] { return data.Raw<uint8_t>(); };
+    const auto whole = [&] { return data.Short(); };
+    const auto number = [&] { return data.Number(); };
+    const auto text = [&](std::initializer_list<int> codes) {
+      for (const int code : codes) out_.PutText(code, entry.ReadText());
+    };
     out_.Begin("DIMSTYLE");
     out_.PutText(2, NameOf(entry.handle));
     if (release < R2000) {
-      data.Few(11), data.Raw<uint16_t>(), data.Few(2);
-      data.Few(24), data.Flag(), data.Raw<uint32_t>();
-      for (int i = 0; i < 6; ++i) data.Short();
+      put({71, 72, 73, 74, 75, 76, 170, 172, 173, 174, 175}, flag), put({171, 78}, byte), put({281, 282}, flag);
+      put({283, 280, 287}, byte), put({288}, flag), put({284, 285, 286, 77}, byte);
+      put({270, 275, 271, 272, 273, 274}, whole);
     } else {
-      entry.ReadText(), entry.ReadText();
+      text({3, 4});
     }
-    out_.Put(40, data.Number()), out_.Put(41, data.Number());
-    for (int i = 0; i < 7; ++i) data.Number();
-    if (release >= R2007) data.Number(), data.Number(), data.Short(), entry.ReadColor();
-    if (release >= R2000) data.Few(6), data.Short(), data.Short(), data.Short();
+    put({40, 41, 42, 43, 44, 45, 46, 47, 48}, number);
+    if (release >= R2007) put({49, 50}, number), data.Short(), entry.ReadColor();
+    if (release >= R2000) put({71, 72, 73, 74, 75, 76}, flag), put({77, 78, 79}, whole);
     if (release >= R2007) data.Short();
-    out_.Put(140, data.Number());
+    put({140, 141, 142, 143, 144, 145, 146, 147}, number);
+    if (release < R2000) text({3, 4, 5, 6, 7});
+    if (release >= R2000) put({148}, number), put({170}, flag), put({171}, whole), put({172, 173, 174, 175}, flag);
+    put({176, 177, 178}, [&] { return entry.ReadColor(); });
+    if (release < R2000) return;
+    put({179, 271, 272, 273, 274, 275, 276, 277, 278, 279, 280}, whole), put({281, 282}, flag);
+    put({283, 284, 285, 286}, whole), put({288}, flag), put({289}, whole);
+    if (release >= R2007) put({290}, flag);
+    entry.ReadHandle();
+    for (int code = 340; code <= 344; ++code) out_.PutHandle(code, entry.ReadHandle());
   }
 
   // --- entities
@@ -326,7 +344,8 @@ class Converter : public Names {
     out_.PutHandle(5, entry.handle);
     out_.PutText(8, NameOf(entry.layer));
     if (is_on_paper) out_.Put(67, 1);
-    if (entry.is_invisible || hidden_.contains(entry.handle) || hidden_.contains(entry.owner)) out_.Put(60, 1);
+    if (entry.kind == Attribute) out_.PutHandle(330, entry.owner);
+    if (entry.is_invisible) out_.Put(60, 1);
     if (const size_t* const place = entry.named_color ? directory_.Find(entry.named_color) : nullptr)
       out_.PutColor(Entry(directory_, *place).ReadColor());
     else if (entry.full_color >= 0) out_.Put(420, entry.full_color);
@@ -407,7 +426,6 @@ class Converter : public Names {
   Block* model_ = nullptr;
   const Block* paper_ = nullptr;    // the one that was open last
   std::map<Handle, Handle> views_;  // by their windows
-  std::set<Handle> hidden_;
   Output out_;
   Losses losses_;
   int viewports_ = 0;

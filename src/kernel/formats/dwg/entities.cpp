@@ -89,22 +89,46 @@ class Writer {
   }
 
   void WriteDimension() {
-    static constexpr int kAngleOfPoints = 5;
     if (Since(R2010)) data_.Raw<uint8_t>();
-    data_.Point(), data_.RawPoint(), data_.Number(), data_.Raw<uint8_t>();
-    entry_.ReadText();
-    for (int i = 0; i < 6; ++i) data_.Number();
+    out_.PutPoint(210, data_.Point());
+    const Vec2 text = data_.RawPoint();
+    out_.PutPoint(11, {text.x, text.y, data_.Number()});
+    constexpr int kHasOwnPlace = 1;
+    const int place = data_.Raw<uint8_t>() & kHasOwnPlace ? 0 : 128;
+    out_.PutText(1, entry_.ReadText());
+    out_.PutAngle(53, data_.Number()), out_.PutAngle(51, data_.Number());
+    for (int i = 0; i < 4; ++i) data_.Number();
     if (Since(R2000)) {
-      data_.Short(), data_.Short(), data_.Number();
+      out_.Put(71, data_.Short()), data_.Short(), data_.Number();
       out_.Put(42, data_.Number());
     }
-    static constexpr std::pair<int, int> kTypes[] = {
-        {OrdinateDimension, 6}, {LinearDimension, 0}, {AlignedDimension, 1}, {AngleOfPoints, kAngleOfPoints},
-        {AngleOfLines, 2},      {RadiusDimension, 4}, {DiameterDimension, 3}};
-    for (const auto& [kind, type] : kTypes)
-      if (kind == entry_.kind) out_.Put(70, type);
-    entry_.ReadHandle();  // its style
+    if (Since(R2007)) data_.Few(3);
+    data_.RawPoint();
+    WriteMeasured(place);
+    out_.PutText(3, names_.NameOf(entry_.ReadHandle()));
     out_.PutText(2, names_.NameOf(entry_.ReadHandle()));
+  }
+
+  // Where it measures: points, and angles, in the order of the file.
+  void WriteMeasured(int flags) {
+    struct Kind {
+      int kind, type;
+      std::initializer_list<int> codes;
+    };
+    static const Kind kKinds[] = {{OrdinateDimension, 6, {10, 13, 14}},    {LinearDimension, 0, {13, 14, 10, 52, 50}},
+                                  {AlignedDimension, 1, {13, 14, 10, 52}}, {AngleOfPoints, 5, {10, 13, 14, 15}},
+                                  {AngleOfLines, 2, {16, 13, 14, 15, 10}}, {RadiusDimension, 4, {10, 15}},
+                                  {DiameterDimension, 3, {15, 10}}};
+    for (const auto& [kind, type, codes] : kKinds) {
+      if (kind != entry_.kind) continue;
+      for (const int code : codes)
+        if (code >= 50) out_.PutAngle(code, data_.Number());
+        else if (code == 16) out_.PutFlat(code, data_.RawPoint());
+        else out_.PutPoint(code, data_.Point());
+      constexpr int kAlongX = 64;
+      if (kind == OrdinateDimension && data_.Raw<uint8_t>() & 1) flags |= kAlongX;
+      out_.Put(70, type | flags);
+    }
   }
 
   // --- points and lines

@@ -1,13 +1,11 @@
-// Notes that are made for certain scales.
+// What tells which scales notes are made for, and which ones the drawing shows.
 #pragma once
 
-#include <set>
-
 #include "kernel/formats/dwg/entry.h"
+#include "kernel/formats/dwg/output.h"
 
 namespace kvn::kernel::dwg {
 
-// Those for scales that neither the model nor a window of a paper has, if the drawing hides them.
-std::set<Handle> NotesForOtherScales(const Directory& directory);
+void WriteScales(const Directory& directory, Output& output);
 
 }  // namespace kvn::kernel::dwg

@@ -5,6 +5,7 @@
 
 #include "kernel/formats/dxf/bodies.h"
 #include "kernel/formats/dxf/curves.h"
+#include "kernel/formats/dxf/dimension.h"
 #include "kernel/formats/dxf/faces.h"
 #include "kernel/formats/dxf/noted_leader.h"
 #include "kernel/formats/dxf/tolerance.h"
@@ -31,15 +32,6 @@ bool IsFace(const Record& record) {
          (record.type == "POLYLINE" && record.Integer(70) & kMeshes);
 }
 
-// By a dimension: a length, or an angle in degrees.
-std::optional<double> MeasuredBy(const Record& record) {
-  constexpr int kKind = 7, kAngle = 2, kAngleOfPoints = 5;
-  if (!record.type.ends_with("DIMENSION") || !record.Has(42)) return {};
-  const int kind = record.Integer(70) & kKind;
-  const bool is_angle = kind == kAngle || kind == kAngleOfPoints;
-  return record.Number(42) * (is_angle ? 180 / std::numbers::pi : 1);
-}
-
 // What has no look of its own: the end of a list, viewports, which are read apart, and what is never printed.
 bool IsSilent(const Record& record) {
   constexpr std::string_view kSilent[] = {"SEQEND", "VIEWPORT", "ATTDEF", "WIPEOUT"};
@@ -59,15 +51,11 @@ FlatBlock BlockBuilder::Build(std::span<const Record> records, Choice choice, co
     }
   };
   std::vector<const Record*> endless;
-  std::vector<std::pair<const Record*, std::span<const Record>>> drawn;  // with their vertices
-  ForEachRecord(records, [&](const Record& record, std::span<const Record> vertices) {
-    if (choice == (IsOnPaper(record) ? OfModel : OfPaper)) return;
-    if (record.type == "RAY" || record.type == "XLINE") endless.push_back(&record);
-    else drawn.emplace_back(&record, vertices);
-  });
-  if (!content_.order.empty())
-    std::ranges::stable_sort(drawn, {}, [&](const auto& item) { return content_.PlaceOf(*item.first); });
-  for (const auto& [record, vertices] : drawn) unless_damaged(*record, [&] { Add(*record, vertices, around, result); });
+  for (const auto& [record, vertices] : content_.InDrawnOrder(records)) {
+    if (choice == (IsOnPaper(*record) ? OfModel : OfPaper)) continue;
+    if (record->type == "RAY" || record->type == "XLINE") endless.push_back(record);
+    else unless_damaged(*record, [&] { Add(*record, vertices, around, result); });
+  }
   const Box box = result.box;  // they end where all else does
   for (const Record* record : endless) {
     content_.Count();
@@ -137,7 +125,7 @@ void BlockBuilder::Add(const Record& record, std::span<const Record> vertices, c
     if (look.pattern != kNoIndex) return;  // its gaps tell more than its width
     for (std::vector<Vec3>& area : AreasAlong(record, vertices))
       if (Ref<Curve> border = MakePolyline(std::move(area), true))
-        AddArea({std::move(border)}, FillMode::EvenOdd, SolidOf(look), look, result);
+        AddArea({std::move(border)}, FillMode::EvenOdd, SolidOf(look.color), look, result);
   } else {
     content_.LeaveOut(record.type);
   }
@@ -162,7 +150,7 @@ void BlockBuilder::AddCurve(const Curve& curve, const Look& look, FlatBlock& res
 
 void BlockBuilder::AddInsert(const Record& record, const Look& look, FlatBlock& result,
                              std::span<const std::vector<Group>> texts) {
-  const Block* const block = content_.file.FindBlock(record.Text(2));
+  const Block* const block = content_.BlockOf(record);
   const FlatBlock* const shown = block ? BlockOf(*block, look) : nullptr;
   if (!shown && !look.shown) return;  // a constraint, which has no picture
   if (!shown) return content_.LeaveOut(record.type);
@@ -198,7 +186,7 @@ void BlockBuilder::AddNotedLeader(const Record& record, const Look& look, FlatBl
     const Ref<Curve> line = MakePolyline(points, false);
     if (!line) continue;
     AddCurve(*line, look, result);
-    AddArrow(points, leader.arrow_size, content_.file.BlockNameAt(leader.arrow), look, result);
+    AddArrow(points, leader.arrow_size, content_.file.NameAt("BLOCK_RECORD", leader.arrow), look, result);
   }
   if (!leader.note.empty()) Add({"MTEXT", leader.note}, {}, look, result);
   if (leader.insert.empty()) return;
@@ -217,11 +205,11 @@ void BlockBuilder::AddNotedLeader(const Record& record, const Look& look, FlatBl
 
 void BlockBuilder::AddArrowOf(const Record& leader, const Look& look, FlatBlock& result) {
   const std::vector<Vec3> line = leader.Points(10);
-  const Record* const style = content_.StyleOf(leader);
-  if (line.size() < 2 || !style) return;
+  if (line.size() < 2) return;
   constexpr int kSize = 41, kBlock = 341;
-  AddArrow(line, content_.StyledLength(leader, kSize, 0.18), content_.file.BlockNameAt(style->Text(kBlock)), look,
-           result);
+  const Group* const block = content_.StyledValue(leader, kBlock);
+  AddArrow(line, content_.StyledLength(leader, kSize, 0.18),
+           block ? content_.file.NameAt("BLOCK_RECORD", block->text) : std::string_view(), look, result);
 }
 
 // Of a line that begins there. Blocks of arrows are one unit long and point along x.
@@ -237,7 +225,7 @@ void BlockBuilder::AddArrow(const std::vector<Vec3>& line, double size, std::str
   }
   const Vec3 end = tip + back * size;
   if (Ref<Curve> border = MakePolyline({tip, end + across, end - across}, true))
-    AddArea({std::move(border)}, FillMode::EvenOdd, SolidOf(look), look, result);
+    AddArea({std::move(border)}, FillMode::EvenOdd, SolidOf(look.color), look, result);
 }
 
 // --- filled areas
@@ -264,22 +252,20 @@ void BlockBuilder::AddHatch(const Record& record, const Look& look, FlatBlock& r
   if (boundaries.empty()) return content_.LeaveOut(record.type);
   const auto mode = static_cast<FillMode>(std::clamp(record.Integer(75), 0, 2));
   const Vec3 place = SamplesOf(*boundaries[0])[0];
-  Look filled = look;
-  if (look.is_white) filled.color = Tables().AddColor({1, 1, 1});
-  const uint32_t pattern = record.Integer(70) ? SolidOf(filled) : HatchingOf(record, look, {place.x, place.y});
+  const uint32_t pattern = record.Integer(70) ? SolidOf(look.filling) : HatchingOf(record, look, {place.x, place.y});
   AddArea(std::move(boundaries), mode, pattern, look, result);
 }
 
 void BlockBuilder::AddSolid(const Record& record, const Look& look, FlatBlock& result) {
   if (Ref<Curve> border = MakePolyline(CornersOf(record), true))
-    AddArea({std::move(border)}, FillMode::EvenOdd, SolidOf(look), look, result);
+    AddArea({std::move(border)}, FillMode::EvenOdd, SolidOf(look.color), look, result);
 }
 
-uint32_t BlockBuilder::SolidOf(const Look& look) {
-  const auto [found, is_new] = solids_.try_emplace(look.color);
+uint32_t BlockBuilder::SolidOf(uint32_t color) {
+  const auto [found, is_new] = solids_.try_emplace(color);
   if (is_new) {
     auto pattern = Make<SolidPattern>();
-    pattern->color = look.color;
+    pattern->color = color;
     found->second = Tables().fill_patterns.Add(pattern);
   }
   return found->second;

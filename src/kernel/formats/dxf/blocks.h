@@ -47,7 +47,7 @@ class BlockBuilder {
                FlatBlock& result);
   template <class T>
   void AddEntity(Ref<T> entity, const Look& look, FlatBlock& result);
-  uint32_t SolidOf(const Look& look);
+  uint32_t SolidOf(uint32_t color);
   uint32_t HatchingOf(const Record& record, const Look& look, Vec2 place);
   uint32_t PictureOf(std::string_view definition);
 

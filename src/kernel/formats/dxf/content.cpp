@@ -1,20 +1,14 @@
 #include "kernel/formats/dxf/content.h"
 
 #include <algorithm>
-#include <charconv>
 #include <numbers>
 
 #include "base/progress.h"
 #include "base/report.h"
 #include "kernel/formats/dxf/curves.h"
+#include "kernel/formats/dxf/dimension.h"
 
 namespace kvn::kernel::dxf {
-
-static uint64_t HandleIn(std::string_view digits) {
-  uint64_t handle = 0;
-  std::from_chars(digits.data(), digits.data() + digits.size(), handle, 16);
-  return handle;
-}
 
 static double UnitOf(const File& file) {
   static constexpr double kUnits[] = {0,      25.4,  304.8, 1609344, 1,    10,  1000, 1e6, 25.4e-6,
@@ -31,6 +25,7 @@ bool IsInsert(const Record& record) {
 }
 
 std::vector<Matrix4x4> PlacementsOf(const Record& insert, const Block& block) {
+  if (block.is_level) return {Matrix4x4(AxesOf(insert))};
   const Matrix4x4 from_base(Placement{-block.base});
   if (insert.type != "INSERT" && insert.type != "ACAD_TABLE") return {from_base};  // as it lies
   const Placement axes = AxesOf(insert);
@@ -72,33 +67,67 @@ Content::Content(const Source& source, const LoadOptions& options, Drawings& dra
   for (const Record& record : file.objects)
     for (size_t i = 1; record.type == "SORTENTSTABLE" && i < record.groups.size(); ++i)
       if (const Group& entity = record.groups[i - 1], &place = record.groups[i]; entity.code == 331 && place.code == 5)
-        order[HandleIn(entity.text)] = HandleIn(place.text);
+        order[HandleOf(entity)] = HandleOf(place);
+}
+
+std::vector<std::pair<const Record*, std::span<const Record>>> Content::InDrawnOrder(
+    std::span<const Record> records) const {
+  std::vector<std::pair<const Record*, std::span<const Record>>> drawn;
+  ForEachRecord(records,
+                [&](const Record& record, std::span<const Record> vertices) { drawn.emplace_back(&record, vertices); });
+  if (!order.empty()) std::ranges::stable_sort(drawn, {}, [&](const auto& item) { return PlaceOf(*item.first); });
+  return drawn;
 }
 
 uint64_t Content::PlaceOf(const Record& entity) const {
   if (entity.type == "HATCH" && entity.Integer(70) == 0) return UINT64_MAX;  // lines, which don't cover their border
-  const uint64_t handle = HandleIn(entity.Text(5));
+  const uint64_t handle = entity.Handle(5);
   const auto place = order.find(handle);
   return place == order.end() ? handle : place->second;
 }
 
-const Record* Content::StyleOf(const Record& note) const {
-  const auto style = note_styles.find(UpperCase(note.Text(3)));
-  return style == note_styles.end() ? nullptr : style->second;
+const Block* Content::BlockOf(const Record& insert) {
+  const Block* const block = file.FindBlock(insert.Text(2));
+  // Constraints have no picture either, and shall have none.
+  if (insert.type != "DIMENSION" || (block && !block->records.empty()) || insert.Text(8).starts_with("*")) return block;
+  const auto [drawn, is_new] = drawn_.try_emplace(insert.groups.data());
+  DrawnBlock& picture = drawn->second;
+  if (!is_new) return &picture.block;
+  picture.content = PictureOf(insert, *this);
+  picture.records = RecordsOf(picture.content.groups);
+  picture.block = {.name = "Dimension", .base = {}, .records = picture.records, .path = {}, .is_level = true};
+  return &picture.block;
 }
 
-double Content::StyledLength(const Record& note, int code, double usual) const {
-  const Record* const style = StyleOf(note);
+const Group* Content::StyledValue(const Record& note, int code) const {
   // What is otherwise stands behind the note: the code, then the value.
   const std::span<const Group> groups = note.groups;
   const auto own = std::ranges::find_if(groups, [](const Group& g) { return g.code == 1000 && g.text == "DSTYLE"; });
-  const auto value_of = [&](int wanted, double otherwise) {
-    for (auto group = own; group != groups.end() && group + 1 != groups.end(); ++group)
-      if (group->code == 1070 && group->number == wanted && group[1].code == 1040) return group[1].number;
-    return style ? style->Number(wanted, otherwise) : otherwise;
-  };
-  const double scale = value_of(40, 1);
-  return value_of(code, usual) * (scale > 0 ? scale : 1);
+  for (auto group = own; groups.end() - group > 3; group += 2)  // behind a bracket
+    if (group[2].code == 1070 && group[2].number == code) return &group[3];
+  if (const auto style = note_styles.find(UpperCase(note.Text(3))); style != note_styles.end())
+    return style->second->Find(code);
+  // The oldest files have one style only.
+  static constexpr std::pair<int, std::string_view> kVariables[] = {
+      {3, "$DIMPOST"},   {5, "$DIMBLK"},    {6, "$DIMBLK1"},   {7, "$DIMBLK2"},   {40, "$DIMSCALE"}, {41, "$DIMASZ"},
+      {42, "$DIMEXO"},   {44, "$DIMEXE"},   {45, "$DIMRND"},   {47, "$DIMTP"},    {48, "$DIMTM"},    {71, "$DIMTOL"},
+      {72, "$DIMLIM"},   {73, "$DIMTIH"},   {74, "$DIMTOH"},   {75, "$DIMSE1"},   {76, "$DIMSE2"},   {77, "$DIMTAD"},
+      {78, "$DIMZIN"},   {140, "$DIMTXT"},  {142, "$DIMTSZ"},  {144, "$DIMLFAC"}, {147, "$DIMGAP"},  {172, "$DIMTOFL"},
+      {173, "$DIMSAH"},  {176, "$DIMCLRD"}, {177, "$DIMCLRE"}, {178, "$DIMCLRT"}, {271, "$DIMDEC"},  {275, "$DIMAUNIT"},
+      {277, "$DIMLUNIT"}};
+  const auto* const variable = std::ranges::find(kVariables, code, &std::pair<int, std::string_view>::first);
+  const Record* const value = variable == std::end(kVariables) ? nullptr : file.Variable(variable->second);
+  return value && !value->groups.empty() ? &value->groups.front() : nullptr;
+}
+
+double Content::StyledNumber(const Record& note, int code, double usual) const {
+  const Group* const value = StyledValue(note, code);
+  return value ? value->number : usual;
+}
+
+double Content::StyledLength(const Record& note, int code, double usual) const {
+  const double scale = StyledNumber(note, 40, 1);
+  return StyledNumber(note, code, usual) * (scale > 0 ? scale : 1);
 }
 
 void Content::Count() {

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "kernel/formats/component_search.h"
+#include "kernel/formats/dwg/drawing.h"
 #include "kernel/formats/dxf/looks.h"
 #include "kernel/formats/dxf/texts.h"
 #include "kernel/formats/formats.h"
@@ -52,12 +53,17 @@ struct Content {
   void LeaveOut(std::string_view type) { ++left_out[std::string(type)]; }
   void ReportLeftOut() const;
 
-  // What notes look like, their styles tell, unless they know better. Lengths count at the scale of the style.
-  const Record* StyleOf(const Record& note) const;  // null without one
+  // What notes and dimensions look like, their styles tell, unless they know better. Lengths count at the scale of the
+  // style.
+  const Group* StyledValue(const Record& note, int code) const;  // null where nothing is said
+  double StyledNumber(const Record& note, int code, double usual) const;
   double StyledLength(const Record& note, int code, double usual) const;
 
-  // What has a lower number is drawn before, and may be covered.
-  uint64_t PlaceOf(const Record& entity) const;
+  // What an insert shows. Dimensions that have no picture are drawn. Null where there is none.
+  const Block* BlockOf(const Record& insert);
+
+  // What comes first may be covered. Polylines have their vertices with them.
+  std::vector<std::pair<const Record*, std::span<const Record>>> InDrawnOrder(std::span<const Record> records) const;
 
   // Blocks show blocks. Deeper ones are left out.
   struct Level {
@@ -81,6 +87,16 @@ struct Content {
   std::unordered_map<std::string, const Record*> note_styles;  // by name in upper case
   std::unordered_map<uint64_t, uint64_t> order;  // handles whose place entities take that users moved up or down
   size_t count = 0;
+
+ private:
+  uint64_t PlaceOf(const Record& entity) const;
+
+  struct DrawnBlock {
+    dwg::Groups content;
+    std::vector<Record> records;
+    Block block;
+  };
+  std::unordered_map<const Group*, DrawnBlock> drawn_;  // by the groups of their dimensions
 };
 
 }  // namespace kvn::kernel::dxf

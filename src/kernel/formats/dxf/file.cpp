@@ -96,6 +96,17 @@ std::string_view Record::Text(int code) const {
   return group ? group->text : std::string_view();
 }
 
+uint64_t Record::Handle(int code) const {
+  const Group* const group = Find(code);
+  return group ? HandleOf(*group) : 0;
+}
+
+uint64_t HandleOf(const Group& group) {
+  uint64_t handle = 0;
+  std::from_chars(group.text.data(), group.text.data() + group.text.size(), handle, 16);
+  return handle;
+}
+
 Vec3 Record::Point(int code, Vec3 otherwise) const {
   return {Number(code, otherwise.x), Number(code + 10, otherwise.y), Number(code + 20, otherwise.z)};
 }
@@ -124,6 +135,17 @@ Record Record::Behind(std::string_view subclass) const {
   if (marker == groups.end()) return *this;
   const auto next = std::find_if(marker + 1, groups.end(), [](const Group& group) { return group.code == 100; });
   return {type, {marker + 1, next}};
+}
+
+std::vector<Record> RecordsOf(std::span<const Group> groups) {
+  std::vector<Record> records;
+  for (size_t i = 0; i < groups.size();) {
+    size_t end = i + 1;
+    while (end < groups.size() && groups[end].code != 0) ++end;
+    if (groups[i].code == 0) records.push_back({groups[i].text, groups.subspan(i + 1, end - i - 1)});
+    i = end;
+  }
+  return records;
 }
 
 // --- the file
@@ -233,12 +255,7 @@ void File::DrawPictures() {
 }
 
 void File::SplitRecords() {
-  for (size_t i = 0; i < groups_.size();) {
-    size_t end = i + 1;
-    while (end < groups_.size() && groups_[end].code != 0) ++end;
-    if (groups_[i].code == 0) records_.push_back({groups_[i].text, {&groups_[i] + 1, end - i - 1}});
-    i = end;
-  }
+  records_ = RecordsOf(groups_);
   for (size_t i = 0; i < records_.size(); ++i) {
     if (records_[i].type != "SECTION") continue;
     size_t end = i + 1;
@@ -273,6 +290,11 @@ void File::ReadBlocks(std::span<const Record> records) {
     const int flags = record.Integer(70);
     Block block{record.Text(2), record.Point(10), records.subspan(i + 1, end - i - 1), {}};
     if (flags & (kAttachment | kOverlay)) block.path = record.Text(1), block.is_overlay = flags & kOverlay;
+    // What a dimension says may be broken into lines in our fonts, where LibreCAD measured it in a narrow one.
+    for (const Record& text : block.records)
+      if (const Group* const width = text.type == "MTEXT" ? text.Find(41) : nullptr;
+          width && block.name.starts_with("*D"))
+        groups_[width - groups_.data()].number = 0;
     blocks.try_emplace(UpperCase(block.name), block);
     i = end;
   }
@@ -283,14 +305,16 @@ const Record* File::Variable(std::string_view name) const {
   return found == variables_.end() ? nullptr : &found->second;
 }
 
+bool File::HasAny(std::string_view type) const { return std::ranges::count(records_, type, &Record::type) > 0; }
+
 const Block* File::FindBlock(std::string_view name) const {
   const auto found = blocks.find(UpperCase(name));
   return found == blocks.end() ? nullptr : &found->second;
 }
 
-std::string_view File::BlockNameAt(std::string_view handle) const {
+std::string_view File::NameAt(std::string_view table, std::string_view handle) const {
   const auto record =
-      std::ranges::find_if(tables, [&](const Record& r) { return r.type == "BLOCK_RECORD" && r.Text(5) == handle; });
+      std::ranges::find_if(tables, [&](const Record& r) { return r.type == table && r.Text(5) == handle; });
   return record == tables.end() ? std::string_view() : record->Text(2);
 }
 
@@ -319,11 +343,15 @@ std::string File::TextOf(std::string_view raw) const {
       i += 6;
     } else if (rest.starts_with("%%") && rest.size() > 2) {
       const char kind = rest[2] | 0x20;
-      if (kind == 'd') result += "°";
-      else if (kind == 'p') result += "±";
-      else if (kind == 'c') result += "⌀";
+      unsigned number = 0;  // of a character, three digits long
+      const bool has_number = rest.size() > 4 && std::from_chars(&rest[2], &rest[5], number).ptr == &rest[5];
+      if (kind == 'd' || number == 127) result += "°";
+      else if (kind == 'p' || number == 128) result += "±";
+      else if (kind == 'c' || number == 129) result += "⌀";
+      else if (has_number) AppendCharacter(result, number);
       else if (rest[2] == '%') result += '%';
       else if (kind != 'u' && kind != 'o' && kind != 'k') result.append(rest.substr(0, 3));
+      if (has_number) i += 2;
       i += 2;
     } else {
       result += text[i];

@@ -29,6 +29,7 @@ struct Record {
   double Number(int code, double otherwise = 0) const;
   int Integer(int code, int otherwise = 0) const;
   std::string_view Text(int code) const;
+  uint64_t Handle(int code) const;  // names an object; 0 for none
   // The x has this code, y and z those 10 and 20 above it.
   Vec3 Point(int code, Vec3 otherwise = {}) const;
   std::vector<double> Numbers(int code) const;
@@ -36,8 +37,9 @@ struct Record {
   // What stands behind a marker of a subclass, up to the next one; all where there is none.
   Record Behind(std::string_view subclass) const;
 };
-// As the three methods above read them, of some groups only.
+// As the methods above read them, of some groups only.
 std::vector<Vec3> PointsOf(std::span<const Group> groups, int code);
+uint64_t HandleOf(const Group& group);
 
 struct Block {
   std::string_view name;
@@ -45,6 +47,7 @@ struct Block {
   std::span<const Record> records;
   std::string_view path;    // of the drawing that it shows instead; else empty
   bool is_overlay = false;  // which only the drawing at the top shows
+  bool is_level = false;    // as the plane of its insert
 };
 
 class File {
@@ -60,8 +63,10 @@ class File {
   std::span<const Record> entities, stored;       // data of other programs for entities and objects
   std::unordered_map<std::string, Block> blocks;  // by name in upper case
 
+  bool HasAny(std::string_view type) const;  // record
   const Block* FindBlock(std::string_view name) const;
-  std::string_view BlockNameAt(std::string_view handle) const;  // empty for none
+  // Of an entry in a table; empty for none.
+  std::string_view NameAt(std::string_view table, std::string_view handle) const;
 
  private:
   void ReadText(std::string_view content);
@@ -77,6 +82,9 @@ class File {
   int code_page_ = 0;  // 0: UTF-8
   bool is_binary_ = false;
 };
+
+// Each from its type, with the code 0, up to the next one.
+std::vector<Record> RecordsOf(std::span<const Group> groups);
 
 std::string UpperCase(std::string_view text);
 

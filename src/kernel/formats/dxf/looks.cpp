@@ -3,18 +3,20 @@
 #include <cmath>
 
 #include "base/whole.h"
+#include "kernel/formats/dxf/scales.h"
 
 namespace kvn::kernel::dxf {
 namespace {
 
-constexpr int kByBlock = 0, kInk = 7, kWhite = 255, kByLayer = 256;
+constexpr int kByBlock = 0, kInk = 7, kByLayer = 256;
 
 }  // namespace
 
-uint32_t NumberedColorIndex(int number) {
-  return number == kByBlock || number == kByLayer ? kNoIndex : Tables().AddColor(NumberedColor(number));
+uint32_t InkOf(const Color& color) { return Tables().AddColor(color == Color{1, 1, 1} ? Color{0, 0, 0} : color); }
+
+uint32_t InkNumbered(int number) {
+  return number == kByBlock || number == kByLayer ? kNoIndex : InkOf(NumberedColor(number));
 }
-uint32_t FullColorIndex(int rgb) { return Tables().AddColor(FullColor(rgb)); }
 
 void Look::ApplyTo(GraphicEntity& entity, bool is_face) const {
   Style style;
@@ -41,7 +43,8 @@ Looks::Looks(const File& file, const Looks* host, std::string name)
     : file_(file),
       ink_(Tables().AddColor({0, 0, 0})),
       name_(std::move(name)),
-      table_(host ? host->table_ : std::make_shared<LayerTable>()) {
+      table_(host ? host->table_ : std::make_shared<LayerTable>()),
+      hidden_(NotesForOtherScales(file.objects)) {
   if (!host) {
     const Record *const scale = file.Variable("$LTSCALE"), *const decides = file.Variable("$VISRETAIN");
     if (scale && scale->Number(40) > 0) table_->line_scale = scale->Number(40);
@@ -101,13 +104,12 @@ void Looks::ReadColor(const Record& record, Look& look, const Look& of_layer, co
   const int number = std::abs(record.Integer(62, kByLayer));
   const Group* const full = record.Find(420);
   if (full || (number != kByBlock && number != kByLayer)) {
-    look.is_white = full ? ToWhole(full->number) == 0xffffff : number == kWhite;
-    look.is_ink = look.is_white || (!full && number == kInk);
-    look.color =
-        look.is_ink ? ink_ : Tables().AddColor(full ? FullColor(ToWhole(full->number)) : NumberedColor(number));
+    const Color color = full ? FullColor(ToWhole(full->number)) : NumberedColor(number);
+    look.color = InkOf(color), look.filling = Tables().AddColor(color);
+    look.is_ink = look.color != look.filling || (!full && number == kInk);
   } else {
     const Look& source = number == kByBlock ? around : of_layer;
-    look.color = source.color, look.is_ink = source.is_ink, look.is_white = source.is_white;
+    look.color = source.color, look.filling = source.filling, look.is_ink = source.is_ink;
   }
 }
 
@@ -142,6 +144,11 @@ Look Looks::Of(const Record& record, const Look& around) {
 
   // What an insert shows on layers of its own stays when only the layer of the insert is off.
   look.shown = !layer.frozen && (!layer.off || record.type == "INSERT") && record.Integer(60) == 0;
+  // Notes for other scales, and the texts of such inserts.
+  constexpr int kOwner = 330;
+  if (!hidden_.empty() &&
+      (hidden_.contains(record.Handle(5)) || (record.type == "ATTRIB" && hidden_.contains(record.Handle(kOwner)))))
+    look.shown = false;
   return look;
 }
 

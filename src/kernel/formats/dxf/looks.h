@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <unordered_set>
 #include <vector>
 
 #include "kernel/formats/dxf/file.h"
@@ -11,18 +12,18 @@
 
 namespace kvn::kernel::dxf {
 
-// In the global table; none for the numbers that leave the choice to others.
-uint32_t NumberedColorIndex(int number);
-uint32_t FullColorIndex(int rgb);
+// Of lines and texts, in the global table. White ones are black: they were drawn on black, and would vanish on paper.
+uint32_t InkOf(const Color& color);
+uint32_t InkNumbered(int number);  // none for the numbers that leave the choice to others
 
 struct Look {
   uint32_t color = kNoIndex;    // in the global table, as the others
+  uint32_t filling = kNoIndex;  // of hatches, where white stays white and hides what lies below
   uint32_t pattern = kNoIndex;  // of lines
   float width = 0;
   uint8_t transparency = 255;
   uint16_t layer = Graphics::kNone;
-  bool is_ink = true;     // black on white and white on black
-  bool is_white = false;  // which is ink for lines and texts, drawn on black, but hides what lies below hatches
+  bool is_ink = true;  // black on white and white on black
   bool shown = true;
   auto operator<=>(const Look&) const = default;
 
@@ -53,7 +54,7 @@ class Looks {
 
   // Around it is the look of the insert, which holds for all that the record leaves to it.
   Look Of(const Record& record, const Look& around);
-  Look OfSheet() const { return {.color = ink_}; }
+  Look OfSheet() const { return {.color = ink_, .filling = ink_}; }
   // The indexes of layers, named by their handles.
   std::vector<uint16_t> LayersAt(const std::vector<std::string_view>& handles) const;
   const std::vector<Layer>& layers() const { return table_->layers; }
@@ -69,6 +70,7 @@ class Looks {
   std::unordered_map<std::string, uint32_t> patterns_;
   std::unordered_map<std::string, uint16_t> places_;  // of layers, by name in upper case
   std::unordered_map<std::string_view, uint16_t> handles_;
+  const std::unordered_set<uint64_t> hidden_;  // notes
 };
 
 }  // namespace kvn::kernel::dxf

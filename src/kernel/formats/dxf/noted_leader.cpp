@@ -56,16 +56,14 @@ class Reader {
                                                      {22, 20}, {32, 30}, {13, 11}, {23, 21}, {33, 31}};
     for (const auto& [code, own] : kCodes)
       if (code == group.code) result_.note.push_back({own, group.text, group.number});
-    if (group.code == 340)
-      for (const Record& style : file_.tables)
-        if (style.type == "STYLE" && style.Text(5) == group.text) result_.note.push_back({7, style.Text(2), 0});
+    if (group.code == 340) result_.note.push_back({7, file_.NameAt("STYLE", group.text), 0});
     has_note_ |= group.code == 304;
 
     static constexpr std::pair<int, int> kInsertCodes[] = {{15, 10}, {25, 20}, {35, 30}, {16, 41}, {26, 42}, {36, 43}};
     for (const auto& [code, own] : kInsertCodes)
       if (code == group.code) result_.insert.push_back({own, {}, group.number});
     if (group.code == 46) result_.insert.push_back({50, {}, group.number * 180 / std::numbers::pi});
-    if (group.code == 341) result_.insert.push_back({2, file_.BlockNameAt(group.text), 0});
+    if (group.code == 341) result_.insert.push_back({2, file_.NameAt("BLOCK_RECORD", group.text), 0});
     has_insert_ |= group.code == 296 && group.number != 0;
     if (group.code == 140) result_.arrow_size = group.number;
   }

@@ -4,6 +4,7 @@
 #include <charconv>
 
 #include "base/whole.h"
+#include "kernel/fonts/symbol_font.h"
 #include "kernel/fonts/text_shape.h"
 #include "kernel/formats/shared/tolerance_frame.h"
 
@@ -76,10 +77,10 @@ class Parser {
     at_ = end;
     if (code == 'S') ReadStack(value);
     if (code == 'f' || code == 'F') ReadFont(value);
-    if (code == 'C') Change().color = NumberedColorIndex(ToWhole(NumberIn(value)));
+    if (code == 'C') Change().color = InkNumbered(ToWhole(NumberIn(value)));
     if (code == 'c') {  // blue comes first here
       const int bgr = ToWhole(NumberIn(value));
-      Change().color = FullColorIndex((bgr & 0xff) << 16 | (bgr & 0xff00) | (bgr >> 16 & 0xff));
+      Change().color = InkOf(FullColor((bgr & 0xff) << 16 | (bgr & 0xff00) | (bgr >> 16 & 0xff)));
     }
     if (const double size = NumberIn(value); code == 'H' && size > 0)
       Change().height = value.back() == 'x' || value.back() == 'X' ? size * format_->height : size / height_;
@@ -159,6 +160,7 @@ void TextLine::Add(const TextPiece& piece) {
 
 TextPiece PieceOf(std::string text, std::shared_ptr<const TextFormat> format) {
   if (HasSigns(format->font)) text = WithSigns(text);
+  if (UpperCase(format->font.family) == "SYMBOL") text = fonts::FromSymbolFont(text);
   const double width = WidthOf(text, format->font) * format->height;
   return {std::move(text), std::move(format), width};
 }

@@ -60,7 +60,7 @@ class DrawingBuilder {
   // The entities of the paper that was open last stand among those of the model, those of the others in a block.
   void AddLayout(const Record& layout) {
     const Record own = layout.Behind("AcDbLayout");
-    const std::string block_name = UpperCase(file_.BlockNameAt(own.Text(330)));
+    const std::string block_name = UpperCase(file_.NameAt("BLOCK_RECORD", own.Text(330)));
     if (!block_name.starts_with("*PAPER_SPACE")) return;
     const bool is_open = block_name == "*PAPER_SPACE";
     const Block* const block = file_.FindBlock(block_name);
@@ -190,7 +190,7 @@ void ReadDxf(const Source& source, const LoadOptions& options, ModelFile& model)
     root->part->drawings.push_back(std::move(drawing));
   }
   root->layers = content.looks.layers();
-  if (dxf::IsInSpace(flat)) dxf::SpaceBuilder(blocks, *options.mesh).Fill(*root, plain, flat.box.Diagonal());
+  if (dxf::IsInSpace(flat)) dxf::SpaceBuilder(blocks, *options.mesh).Fill(*root, plain);
   else ShowDrawingsInSpace(*root, *options.mesh, content.points), dxf::GroupByFile(drawings.files, *root);
   dxf::AddMissing(drawings.missing, *root);
   model.lacks_files = !drawings.missing.empty();

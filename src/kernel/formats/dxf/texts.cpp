@@ -22,7 +22,10 @@ Texts::Texts(const File& file) : file_(file) {
   for (const Record& record : file.tables) {
     if (record.type != "STYLE") continue;
     Style style;
-    const std::string_view name = record.Text(1000).empty() ? record.Text(3) : record.Text(1000);
+    std::string_view name;  // that of a font with outlines stands behind the style, among what others attach
+    for (const Group& group : record.groups)
+      if (group.code == 1000 && name.empty() && group.text != "AnnotativeData") name = group.text;
+    if (name.empty()) name = record.Text(3);
     style.font.family = file.TextOf(name.substr(0, name.rfind('.')));
     if (const double stretch = record.Number(41); stretch > 0) style.stretch = stretch;
     styles_.try_emplace(UpperCase(record.Text(2)), std::move(style));

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <unordered_map>
 #include <unordered_set>
 
 #include "base/progress.h"
@@ -52,17 +51,18 @@ class Reader {
     const bool is_part = root->children().empty() && !are_components_damaged;
     const bool wants_bodies = options_.WantsBodies();
     std::vector<TransmittedItem> bodies;
-    if (wants_bodies || !is_part) part->items = Shown(bodies = AllBodies());
+    if (wants_bodies || are_components_damaged) bodies = AddBodies(*part);
+    const bool is_empty = part->items.empty() && !has_hidden_;
     const bool are_bodies_damaged = model_file_.empty() || lost_ > 0;  // else there are none: a part of sketches, say
-    if (part->items.empty() && is_part && wants_bodies && are_bodies_damaged) throw ReadFailure{};
-    if (part->items.empty() && are_components_damaged) throw ReadFailure{};
+    if (is_empty && is_part && wants_bodies && are_bodies_damaged) throw ReadFailure{};
+    if (is_empty && are_components_damaged) throw ReadFailure{};
     // Nobody here knows where the components of the oldest ones stand.
-    if (is_part && part->items.empty() && wants_bodies && structure_.empty() &&
+    if (is_part && is_empty && wants_bodies && structure_.empty() &&
         NamesOtherParts(ReadEither("ExternalReferences"), source_.budget()))
       throw ReadFailure{ReadStatus::TooOld};
     if (are_components_damaged) Report(Severity::Warning, "What the file says of components can't be read");
     AddDetails(bodies, *part);
-    if (!part->items.empty() || !part->annotations.empty() || !part->views.empty()) root->part = std::move(part);
+    if (!is_empty || !part->annotations.empty() || !part->views.empty()) root->part = std::move(part);
     model_.roots = {root};
   }
 
@@ -98,6 +98,7 @@ class Reader {
     if (root.children().empty()) return;
     model_.when_complete = [&root, shown = ReadShownComponents(ComponentSection(model_file_), palette_),
                             unit = model_.unit] { ShowWithin(root, shown, unit); };
+    model_.when_complete();  // files of components that are hidden needn't be read
   }
 
   // Newer files keep some streams in another folder.
@@ -106,63 +107,67 @@ class Reader {
     return stream.empty() ? file_.Read("UG_PART/" + name) : stream;
   }
 
-  std::vector<TransmittedItem> AllBodies() {
-    std::vector<TransmittedItem> bodies;
-    const std::vector<std::string> streams = TransmittedStreams(model_file_, source_.budget().unpacked);
-    ProgressScope progress("Reading NX file", static_cast<int32_t>(streams.size()));
-    for (const std::string& stream : streams) {
-      progress.Offer(1);
-      try {
-        std::ranges::move(ReadTransmittedBodies(stream, 1000 / model_.unit, options_.parasolid),
-                          std::back_inserter(bodies));
-      } catch (const ReadFailure&) {
-        if (IsBreakRequested()) throw;
-        ++lost_;
-      }
+  std::vector<TransmittedItem> AddBodies(PartDefinition& part) {
+    const StoredBodies stored = store_ ? StoredBodies(*store_) : StoredBodies();
+    const std::string meshes = ReadEither("JT");
+    std::vector<SeenBody> seen;
+    for (const DisplayedBody& mesh : DisplayedBodies(meshes, source_.budget().unpacked)) {
+      const auto [look, number] = stored.OfMesh(mesh.number);
+      seen.push_back({mesh, number, ColorAt(look.color, palette_), look.alpha, look.is_hidden, LeavesOut(look)});
     }
-    if (lost_ > 0) Report(Severity::Warning, "Streams of bodies that can't be read: " + std::to_string(lost_));
+    std::vector<std::string> streams = TransmittedStreams(model_file_, source_.budget().unpacked);
+    const ReadBodies read = [&](const IsWantedNumber& is_wanted) { return BodiesIn(streams, is_wanted); };
+    if (seen.empty()) return AddBodiesWithoutMeshes(stored, read, part);
+    std::vector<TransmittedItem> bodies = ReadSeen(seen, read);
+    part.items = ShownItems(bodies, std::move(seen), source_, options_, model_.unit);
     return bodies;
   }
 
-  Items Shown(const std::vector<TransmittedItem>& bodies) const {
-    Items items;
-    for (const TransmittedItem& body : bodies) items.push_back(body.item);
-    const std::string meshes = ReadEither("JT");
-    const std::vector<DisplayedBody> displayed = DisplayedBodies(meshes, source_.budget().unpacked);
-    if (displayed.empty()) return items;
-    const std::unordered_map<uint32_t, StoredLook> looks = LooksOfMeshes();
-    std::vector<SeenBody> seen;
-    for (const DisplayedBody& body : displayed) {
-      constexpr uint32_t kLastLayer = 256;  // views that cut the model keep the pieces on layers that nobody has
-      const auto found = looks.find(body.number);
-      const StoredLook look = found == looks.end() ? StoredLook() : found->second;
-      seen.push_back({body, ColorAt(look.color, palette_), look.alpha, look.is_hidden,
-                      look.is_removed || look.layer > kLastLayer});
+  // The objects tell which are seen too, where they know any.
+  std::vector<TransmittedItem> AddBodiesWithoutMeshes(const StoredBodies& stored, const ReadBodies& read,
+                                                      PartDefinition& part) {
+    bool is_any_known = false;
+    std::vector<TransmittedItem> bodies = read([&](uint32_t number) {
+      is_any_known |= stored.Knows(number);
+      return (number == 0 || stored.Knows(number)) && !LeavesOut(stored.LookOf(number));
+    });
+    if (!is_any_known || !stored.knows_all())
+      std::ranges::move(read([&](uint32_t number) { return number != 0 && !stored.Knows(number); }),
+                        std::back_inserter(bodies));
+    for (const TransmittedItem& body : bodies) {
+      if (stored.LookOf(NumberOf(body.item->attributes())).is_hidden) SetShow(*body.item, false);
+      part.items.push_back(body.item);
     }
-    return ShownItems(items, seen, source_, options_, model_.unit);
+    return bodies;
   }
 
-  // By their numbers.
-  std::unordered_map<uint32_t, StoredLook> LooksOfMeshes() const {
-    constexpr std::string_view kBody = "Solid::Body", kMesh = "Facet::JT::Body";
-    std::unordered_map<uint32_t, StoredLook> looks;
-    std::unordered_set<size_t> hidden;  // bodies: their meshes don't tell it
-    for (const std::string_view kind : {kBody, kMesh})
-      for (size_t i = 0; store_ && i < store_->objects().size(); ++i) try {
-          const StoredObject& object = store_->objects()[i];
-          if (object.kind != kind) continue;
-          StoredInput in(*store_, i);
-          const Record record = ReadRecord(in);
-          if (!record.is_whole) continue;
-          StoredLook look = ReadLook(in);
-          look.alpha = record.alpha;
-          if (kind == kBody && look.is_hidden) hidden.insert(i);
-          if (kind == kBody) continue;
-          look.is_hidden = std::ranges::any_of(record.links, [&](size_t link) { return hidden.contains(link); });
-          looks[object.number] = look;
-        } catch (const ReadFailure&) {  // it is seen
-        }
-    return looks;
+  bool LeavesOut(const StoredLook& look) {
+    constexpr uint32_t kLastLayer = 256;  // views that cut the model keep the pieces on layers that nobody has
+    if (look.is_removed || look.layer > kLastLayer) return true;
+    has_hidden_ |= look.is_hidden;
+    return look.is_hidden && !options_.read_hidden;
+  }
+
+  // Of streams that can be read; the others go.
+  std::vector<TransmittedItem> BodiesIn(std::vector<std::string>& streams, const IsWantedNumber& is_wanted) {
+    std::vector<TransmittedItem> bodies;
+    ProgressScope progress("Reading NX file", static_cast<int32_t>(streams.size()));
+    const size_t lost = std::erase_if(streams, [&](const std::string& stream) {
+      progress.Offer(1);
+      try {
+        std::ranges::move(
+            ReadTransmittedBodies(stream, 1000 / model_.unit, options_.parasolid,
+                                  [&](const auto& attributes) { return is_wanted(NumberOf(attributes)); }),
+            std::back_inserter(bodies));
+        return false;
+      } catch (const ReadFailure&) {
+        if (IsBreakRequested()) throw;
+        return true;
+      }
+    });
+    if (lost > 0) Report(Severity::Warning, "Streams of bodies that can't be read: " + std::to_string(lost));
+    lost_ += lost;
+    return bodies;
   }
 
   void AddDetails(const std::vector<TransmittedItem>& bodies, PartDefinition& part) const {
@@ -211,7 +216,8 @@ class Reader {
   const std::string structure_ = file_.Read("FastLoad/Structure");  // empty until 2012
   const std::optional<ObjectStore> store_ = StoreOf(model_file_);
   const std::vector<Color> palette_ = ReadPalette(model_file_, store_ ? &*store_ : nullptr);
-  size_t lost_ = 0;  // streams of bodies
+  size_t lost_ = 0;          // streams of bodies
+  bool has_hidden_ = false;  // bodies
 };
 
 }  // namespace

@@ -42,6 +42,20 @@ size_t SourceOf(const ObjectStore& store, size_t object) {
   return in.Object();
 }
 
+// The record of a body may have kinds that nobody here knows. What follows is told by how its number is written.
+std::optional<StoredPiece> FindBody(StoredInput in) try {
+  constexpr uint32_t kType = 70, kClass = 5006;  // what bodies are to the system, and to its modeller
+  for (;; in.Byte()) {
+    StoredInput start = in, rest = in;
+    if (start.Short() - 1 != kType) continue;
+    StoredPiece body{StoredPiece::Body, 0, 0, ReadLook(rest)};
+    body.body = rest.Long();
+    if (rest.Long() == 0 && rest.Short() - 1 == kClass) return body;
+  }
+} catch (const ReadFailure&) {
+  return {};
+}
+
 }  // namespace
 
 std::optional<StoredPiece> PieceOf(const ObjectStore& store, size_t object) {
@@ -50,10 +64,10 @@ std::optional<StoredPiece> PieceOf(const ObjectStore& store, size_t object) {
   if (kind == "Solid::Face") piece.kind = StoredPiece::Face;
   else if (kind == "Solid::Edge") piece.kind = StoredPiece::Edge;
   else if (kind != "Solid::Body") return {};
+  else if (const auto body = FindBody({store, object})) return body;
   StoredInput in(store, object);
-  const Record record = ReadRecord(in);
-  if (!record.is_whole) return {};
-  piece.color = ReadLook(in).color, piece.alpha = record.alpha;
+  if (!ReadRecord(in).is_whole) return {};
+  piece.look = ReadLook(in);
   piece.body = in.Long(), piece.number = in.Long();
   return piece;
 }

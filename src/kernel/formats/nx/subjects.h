@@ -5,7 +5,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "kernel/formats/nx/object_store.h"
+#include "kernel/formats/nx/records.h"
 
 namespace kvn::kernel::nx {
 
@@ -15,10 +15,11 @@ struct StoredPiece {
 
   Kind kind;
   uint32_t body = 0, number = 0;  // the latter within the body
-  uint32_t color = 0;             // by its number, as that of looks
-  float alpha = 1;                // of a body
+  StoredLook look = {};
 
-  bool operator==(const StoredPiece&) const = default;
+  bool operator==(const StoredPiece& other) const {
+    return kind == other.kind && body == other.body && number == other.number;
+  }
 };
 // Nothing for objects that are none.
 std::optional<StoredPiece> PieceOf(const ObjectStore& store, size_t object);

@@ -23,8 +23,9 @@ class TransmittedBodies {
  public:
   TransmittedBodies(const Transmission& file, double metre) : file_(file), metre_(metre), geometry_(file, metre) {}
 
-  std::vector<Node> All() const;                           // but those that make up others
-  std::vector<TransmittedItem> ItemsOf(const Node& body);  // none for one that can't be read
+  std::vector<Node> All() const;  // but those that make up others
+  // None for one that can't be read.
+  std::vector<TransmittedItem> ItemsOf(const Node& body, const IsWantedBody& is_wanted = {});
   Ref<ItemSet> ConstructionIn(const Node& part) { return ConstructionOf(file_, part, geometry_, lost_construction_); }
   void ReportLosses() const;
   bool HasLost() const { return losses_.count() > 0 || has_lattices_; }

@@ -244,7 +244,7 @@ void ReadParasolid(const Source& source, const LoadOptions& options, ModelFile& 
 }
 
 std::vector<TransmittedItem> ReadTransmittedBodies(std::string_view stream, double metre,
-                                                   const ParasolidOptions& options) {
+                                                   const ParasolidOptions& options, const IsWantedBody& is_wanted) {
   const OcctMessages messages;
   const Transmission file(stream);
   ReportEnd(file);
@@ -254,7 +254,7 @@ std::vector<TransmittedItem> ReadTransmittedBodies(std::string_view stream, doub
   DataKeeper data(file, stream, metre, options);
   ProgressScope progress("Reading bodies", static_cast<int32_t>(nodes.size()));
   for (const Node& body : nodes) {
-    std::vector<TransmittedItem> of_body = bodies.ItemsOf(body);
+    std::vector<TransmittedItem> of_body = bodies.ItemsOf(body, is_wanted);
     data.Keep(of_body);
     std::ranges::move(of_body, std::back_inserter(items));
     if (progress.Step()) throw ReadFailure{};

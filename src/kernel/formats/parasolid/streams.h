@@ -2,6 +2,7 @@
 #pragma once
 
 #include <TopoDS_Edge.hxx>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -27,10 +28,14 @@ struct TransmittedItem {
   uint32_t style = 0;  // of the body, in Solid Edge
 };
 
+// By the attributes of a body, before it is built.
+using IsWantedBody = std::function<bool(const std::vector<Ref<Attribute>>& attributes)>;
+
 // The bodies of a stream, each once and where it was modelled, in units of which a metre has so many. Throws ReadFailure
 // for a stream that can't be read; bodies and faces that can't are reported.
 std::vector<TransmittedItem> ReadTransmittedBodies(std::string_view stream, double metre = 1000,
-                                                   const ParasolidOptions& options = {});
+                                                   const ParasolidOptions& options = {},
+                                                   const IsWantedBody& is_wanted = {});
 
 // Bodies, one for each product of the tree, as a binary stream. For each body: where the faces and edges of its shape
 // stand among all of the stream; the first piece of faces that were cut. Nothing when a body can't be written.

@@ -275,10 +275,9 @@ double Node::Number(FieldName field, size_t i) const {
   return i < count && found->Size() > 0 ? values_[found->at + i * found->Size()] : kUnset;
 }
 
-int Node::Whole(FieldName field, size_t i) const {
-  const double number = Number(field, i);
-  return std::abs(number) < 0x7fffffff ? static_cast<int>(number) : 0;
-}
+static int ToWhole(double number) { return std::abs(number) < 0x7fffffff ? static_cast<int>(number) : 0; }
+
+int Node::Whole(FieldName field, size_t i) const { return ToWhole(Number(field, i)); }
 
 char Node::Letter(FieldName field, size_t i) const { return static_cast<char>(Whole(field, i)); }
 
@@ -290,14 +289,16 @@ gp_XYZ Node::Triple(FieldName field, size_t i) const {
 }
 
 std::string Node::Text(FieldName field) const {
-  const size_t count = Count(field);
+  const auto [found, count] = Find(field);
+  if (count == 0 || found->Size() != 1) return {};
+  const double* const letters = values_ + found->at;
   if (type() == NodeType::UnicodeCharacters) {
     std::u16string text;
-    for (size_t i = 0; i < count; ++i) text += static_cast<char16_t>(Whole(field, i));
+    for (size_t i = 0; i < count; ++i) text += static_cast<char16_t>(ToWhole(letters[i]));
     return Utf16ToUtf8(text).value_or("");
   }
   std::string text;
-  for (size_t i = 0; i < count; ++i) text += Letter(field, i);
+  for (size_t i = 0; i < count; ++i) text += static_cast<char>(ToWhole(letters[i]));
   return ToUtf8(text);
 }
 

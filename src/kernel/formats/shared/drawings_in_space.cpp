@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <map>
-#include <ranges>
 
 #include "base/report.h"
 #include "kernel/drawing/drawing.h"
@@ -50,7 +49,7 @@ Ref<Markup> MarkupAt(const Ref<Markup>& markup, const Matrix4x4& placement) {
 class LayerContent {
  public:
   // Its areas join those of the other layers.
-  explicit LayerContent(std::vector<SceneMesh*>& areas) : areas_(areas) {}
+  explicit LayerContent(AreaPile& areas) : areas_(areas) {}
 
   void AddLine(std::span<const Vec3> points, uint16_t style) {
     SceneMesh& mesh = MeshOf(SceneMesh::Lines, style);
@@ -63,10 +62,12 @@ class LayerContent {
   // One after the other, each with the points that it needs.
   void Add(SceneMesh::Kind kind, std::span<const Vec3> points, uint16_t style) {
     SceneMesh& mesh = MeshOf(kind, style);
+    const size_t first = mesh.VertexCount();
     for (const Vec3 point : points) {
       mesh.indexes.push_back(static_cast<uint32_t>(mesh.VertexCount()));
       AddPoint(point, mesh);
     }
+    if (kind == SceneMesh::Triangles) areas_.Add(mesh, first, style);
   }
   void AddPicture(const Matrix4x4& placement, uint16_t style) {
     constexpr Vec3 kCorners[] = {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 0, 0}, {1, 1, 0}, {0, 1, 0}};
@@ -97,10 +98,8 @@ class LayerContent {
 
  private:
   SceneMesh& MeshOf(SceneMesh::Kind kind, uint16_t style) {
-    const auto [found, is_new] = meshes_.try_emplace({kind, style});
-    SceneMesh& mesh = found->second;
+    SceneMesh& mesh = meshes_[{kind, style}];
     mesh.kind = kind, mesh.is_flat = true;
-    if (is_new && kind == SceneMesh::Triangles) areas_.push_back(&mesh);
     return mesh;
   }
   static void AddPoint(Vec3 point, SceneMesh& mesh) {
@@ -108,13 +107,16 @@ class LayerContent {
   }
 
   std::map<std::pair<SceneMesh::Kind, uint16_t>, SceneMesh> meshes_;  // by style
-  std::vector<SceneMesh*>& areas_;
+  AreaPile& areas_;
   std::vector<Ref<AnnotationEntity>> texts_;
 };
 
-class SpaceMaker {
+}  // namespace
+
+class FlatContent::Maker {
  public:
-  SpaceMaker(const MeshParameters& parameters, Quota& corners) : parameters_(parameters), corners_(corners) {}
+  Maker(const MeshParameters& parameters, Quota& corners, AreaPile& areas)
+      : parameters_(parameters), areas_(areas), corners_(corners) {}
 
   void Add(const DrawingModel& drawing) {
     const auto has_views = [](const auto& sheet) { return !sheet->views.empty(); };
@@ -152,7 +154,6 @@ class SpaceMaker {
   }
 
   void Finish(ProductOccurrence& root) {
-    LowerAreas();
     for (const auto& [layer, is_shown] : order_) {
       auto node = Make<ProductOccurrence>();
       node->part = Make<PartDefinition>();
@@ -169,19 +170,6 @@ class SpaceMaker {
   bool is_full() const { return is_full_; }
 
  private:
-  // What is filled later covers what was filled before, as a house its lawn: each lies a hair below the next one.
-  void LowerAreas() {
-    Box box;
-    for (const SceneMesh* area : areas_)
-      for (const uint32_t corner : area->indexes) box.Extend(area->Point(corner));
-    const double hair = box.Diagonal() * std::min(5e-5, 2e-3 / static_cast<double>(areas_.size()));
-    double depth = 0;
-    for (SceneMesh* area : areas_ | std::views::reverse) {
-      for (size_t i = 2; i < area->points.size(); i += 3) area->points[i] -= depth;
-      depth += hair;
-    }
-  }
-
   void Add(const DrawingSheet& sheet, const Appearance& look) {
     Matrix4x4 placement;
     if (right_end_) {
@@ -301,7 +289,7 @@ class SpaceMaker {
   }
 
   const MeshParameters& parameters_;
-  std::vector<SceneMesh*> areas_;                             // in the order in which they were filled first
+  AreaPile& areas_;
   std::map<std::pair<uint16_t, bool>, LayerContent> layers_;  // by number, and whether it is shown
   std::vector<std::pair<uint16_t, bool>> order_;              // of their first entity
   std::map<uint32_t, uint16_t> pictures_;                     // their styles
@@ -311,22 +299,35 @@ class SpaceMaker {
   bool is_full_ = false;
 };
 
-}  // namespace
-
 void ShowDrawingsInSpace(ProductOccurrence& root, const MeshParameters& parameters, Quota& corners) {
   if (!root.part || root.part->drawings.empty()) return;
-  SpaceMaker maker(parameters, corners);
+  AreaPile areas;
+  FlatContent::Maker maker(parameters, corners, areas);
   for (const auto& drawing : root.part->drawings) maker.Add(*drawing);
+  areas.Lower();
   maker.Finish(root);
   if (maker.is_full()) Report(Severity::Warning, "The drawing shows too much for all of it to lie in space too");
 }
 
+FlatContent::FlatContent(const MeshParameters& parameters, Quota& corners, AreaPile& areas)
+    : maker_(std::make_unique<Maker>(parameters, corners, areas)) {}
+FlatContent::FlatContent(FlatContent&&) noexcept = default;
+FlatContent::~FlatContent() = default;
+
+bool FlatContent::Add(const DrawingBlock& block, const Matrix4x4& placement) {
+  maker_->Add(block, {}, placement);
+  return !maker_->is_full();
+}
+
+void FlatContent::MoveTo(PartDefinition& part) { maker_->Finish(part); }
+
 bool AddInSpace(const DrawingBlock& block, const Matrix4x4& placement, const MeshParameters& parameters,
                 PartDefinition& part, Quota& corners) {
-  SpaceMaker maker(parameters, corners);
-  maker.Add(block, {}, placement);
-  maker.Finish(part);
-  return !maker.is_full();
+  AreaPile areas;
+  FlatContent content(parameters, corners, areas);
+  const bool is_whole = content.Add(block, placement);
+  content.MoveTo(part);
+  return is_whole;
 }
 
 }  // namespace kvn::kernel

@@ -1,7 +1,9 @@
 // Most hosts, and most formats, show what lies in space only. So readers lay there what is drawn flat.
 #pragma once
 
-#include "kernel/geometry/vector.h"
+#include <memory>
+
+#include "kernel/formats/shared/area_pile.h"
 #include "kernel/tessellation/mesh_parameters.h"
 
 namespace kvn::kernel {
@@ -17,7 +19,23 @@ class Quota;
 // left out.
 void ShowDrawingsInSpace(ProductOccurrence& root, const MeshParameters& parameters, Quota& corners);
 
-// For what lies flat in a model. Adds what the block shows; false when that isn't all.
+// What lies flat in a model: few items for however many blocks. Its areas join those of others on the pile, and are
+// lowered there before it moves.
+class FlatContent {
+ public:
+  FlatContent(const MeshParameters& parameters, Quota& corners, AreaPile& areas);
+  FlatContent(FlatContent&&) noexcept;
+  ~FlatContent();
+
+  bool Add(const DrawingBlock& block, const Matrix4x4& placement);  // false when that isn't all
+  void MoveTo(PartDefinition& part);
+
+  class Maker;
+
+ private:
+  std::unique_ptr<Maker> maker_;
+};
+// Of one block alone; false when that isn't all.
 bool AddInSpace(const DrawingBlock& block, const Matrix4x4& placement, const MeshParameters& parameters,
                 PartDefinition& part, Quota& corners);
 

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "kernel/geometry/plane_vector.h"
 #include "kernel/graphics/tables.h"
 
 namespace kvn::kernel {
@@ -14,9 +15,6 @@ template <class F>
 void ForEachEdge(const std::vector<Vec2>& outline, F&& f) {
   for (size_t i = 0; i < outline.size(); ++i) f(outline[i], outline[(i + 1) % outline.size()]);
 }
-
-double Dot(Vec2 a, Vec2 b) { return a.x * b.x + a.y * b.y; }
-double Cross(Vec2 a, Vec2 b) { return a.x * b.y - a.y * b.x; }
 
 double AreaOf(const std::vector<Vec2>& outline) {
   double twice = 0;

@@ -11,7 +11,7 @@ Color NumberedColor(int number) {
                                      {0, 0, 1}, {1, 0, 1}, {0, 0, 0}, {0.5f, 0.5f, 0.5f}, {0.75f, 0.75f, 0.75f}};
   if (number < 10) return kPlain[std::max(number, 0)];
   if (number >= 250) {
-    const float grey = 0.2f + 0.16f * static_cast<float>(std::min(number, 255) - 250);
+    const float grey = static_cast<float>(5 + 4 * (std::min(number, 255) - 250)) / 25;
     return {grey, grey, grey};
   }
   static constexpr float kShades[] = {1, 0.8f, 0.6f, 0.5f, 0.3f};

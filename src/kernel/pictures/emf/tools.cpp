@@ -6,7 +6,7 @@
 
 #include "base/stored_text.h"
 #include "base/text.h"
-#include "kernel/fonts/reading_order.h"
+#include "kernel/fonts/symbol_font.h"
 #include "kernel/pictures/bitmap_head.h"
 
 namespace kvn::kernel::emf {
@@ -55,27 +55,6 @@ std::string ReadCharacters(const Record& record, size_t offset, uint32_t count, 
   std::string bytes(size * record.Count(count, offset, size), 0);
   for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = record.At<char>(offset + i);
   return is_wide ? FromUtf16(bytes) : FromCodePage(bytes, 1252).value_or("");
-}
-
-// The font of Greek letters and signs has them in the places of others.
-std::string FromSymbolFont(std::string_view text) {
-  constexpr std::string_view kLetters[] = {"Α", "Β", "Χ", "Δ", "Ε", "Φ", "Γ", "Η", "Ι", "ϑ", "Κ", "Λ", "Μ", "Ν", "Ο",
-                                           "Π", "Θ", "Ρ", "Σ", "Τ", "Υ", "ς", "Ω", "Ξ", "Ψ", "Ζ", "[", "∴", "]", "⊥",
-                                           "_", "‾", "α", "β", "χ", "δ", "ε", "φ", "γ", "η", "ι", "ϕ", "κ", "λ", "μ",
-                                           "ν", "ο", "π", "θ", "ρ", "σ", "τ", "υ", "ϖ", "ω", "ξ", "ψ", "ζ"};
-  constexpr std::pair<char32_t, std::string_view> kSigns[] = {
-      {0xA3, "≤"}, {0xA5, "∞"}, {0xB0, "°"}, {0xB1, "±"}, {0xB3, "≥"}, {0xB4, "×"},
-      {0xB5, "∝"}, {0xB6, "∂"}, {0xB7, "•"}, {0xB8, "÷"}, {0xB9, "≠"}, {0xBA, "≡"},
-      {0xBB, "≈"}, {0xC6, "∅"}, {0xD0, "∠"}, {0xD6, "√"}, {0xE5, "∑"}, {0xF2, "∫"}};
-  std::string result;
-  for (char32_t character : fonts::CharactersOf(text)) {
-    if (character >= 0xF020 && character <= 0xF0FF) character -= 0xF000;  // where such fonts keep their own signs
-    const auto* const sign = std::ranges::find(kSigns, character, &std::pair<char32_t, std::string_view>::first);
-    if (character >= 'A' && character < 'A' + std::size(kLetters)) result += kLetters[character - 'A'];
-    else if (sign != std::end(kSigns)) result += sign->second;
-    else if (character < 128) result += static_cast<char>(character);
-  }
-  return result;
 }
 
 }  // namespace
@@ -192,7 +171,7 @@ Text ReadText(uint32_t kind, const Record& record, const fonts::Font& font) {
   constexpr uint32_t kGlyphNumbers = 0x10, kNoBox = 0x100, kBytes = 0x200, kPairs = 0x2000;
   const auto characters = [&](size_t offset, uint32_t count, bool is_wide) {
     const std::string text = ReadCharacters(record, offset, count, is_wide);
-    return font.family == "Symbol" ? FromSymbolFont(text) : text;
+    return font.family == "Symbol" ? fonts::FromSymbolFont(text) : text;
   };
   if (kind == kSmallText) {
     const uint32_t options = record.U32(20);
