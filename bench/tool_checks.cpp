@@ -9,6 +9,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepAlgoAPI_Common.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
@@ -18,9 +19,7 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <GProp_GProps.hxx>
-#include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
-#include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <cstdarg>
 #include <cstdio>
@@ -95,11 +94,16 @@ TopoDS_Shape Surface(const TopoDS_Shape& shape) {
   return faces;
 }
 
-// Open CASCADE takes minutes for the distance of large shapes.
+// Open CASCADE takes minutes for the distance of large shapes, or of threads.
 bool AreSmall(const TopoDS_Shape& first, const TopoDS_Shape& second) {
-  TopTools_IndexedMapOfShape faces[2];
-  TopExp::MapShapes(first, TopAbs_FACE, faces[0]), TopExp::MapShapes(second, TopAbs_FACE, faces[1]);
-  return faces[0].Extent() * faces[1].Extent() < 3000;
+  size_t pairs = 1;
+  for (const TopoDS_Shape& shape : {first, second}) {
+    const std::vector<TopoDS_Face> faces = FacesOf(*FromShape(shape));
+    if (std::ranges::any_of(faces, [](const auto& f) { return BRepAdaptor_Surface(f).GetType() > GeomAbs_Torus; }))
+      return false;
+    pairs *= faces.size();
+  }
+  return pairs < 3000;
 }
 
 struct Model {

@@ -550,6 +550,18 @@ TEST_F(EnginesTest, ThinSheetsMayLieOnEachOther) {
   }
 }
 
+// Some files have bodies that were extruded by nothing.
+TEST_F(EnginesTest, NothingIsInsideOfAFlatBody) {
+  const auto flat = CopyOf(*At(Item(Brick(10, 10, 10))).part);
+  for (Vec3& p : flat->points) p.z = 0;
+  Collision collision;
+  collision.upper_distance = 10;
+  collision.Add({flat, {}}, 0), collision.Add({flat, Move({1, 1, -6})}, 0);
+  const auto pairs = collision.Compute(Collision::WithinGroups, progress, 1);
+  ASSERT_EQ(pairs.size(), 1u);
+  EXPECT_EQ(pairs[0].relation, Collision::Near);
+}
+
 TEST_F(EnginesTest, BodiesAreSolidWhereTheirMeshesHaveCracks) {
   const auto cracked = CopyOf(*At(Item(Brick(10, 10, 10))).part);
   uint32_t& corner = cracked->triangles[0].points[0];
