@@ -69,6 +69,7 @@ const char* tool_name;
   std::vsnprintf(text, sizeof text, format, values);
   va_end(values);
   std::printf("%s: %s: %s\n", file_name, tool_name, text);
+  std::fflush(stdout);  // before time is up
 }
 
 bool IsNear(double a, double b, double share, double room = 0) {
