@@ -74,11 +74,13 @@ bool FaceComparison::Differs(int side, uint32_t triangle, const Polygon& polygon
   const auto here = exact_[side].Project(AreaAndCenter(polygon).second);
   const auto there = here ? exact_[1 - side].Project(here->point) : std::nullopt;
   if (!there || std::abs(there->distance) > tolerance_) return true;
-  // By the surface: triangles may be folded at rough borders.
+  // Triangles may be folded at rough borders, and have no normal at poles: there the surface tells.
   const PlacedMesh& own = items(side)[trees_[side][triangle].owner];
   const auto& normals = own.part->triangles[trees_[side][triangle].number].normals;
-  const Vec3 normal = own.placement.TransformNormal(Normalized(normals[0] + normals[1] + normals[2]));
-  if (Dot(NormalAt(1 - side, *there), normal) > -0.5) return false;
+  const Vec3 flat = Normalized(Cross(polygon[1] - polygon[0], polygon.back() - polygon[0])),
+             smooth = own.placement.TransformNormal(Normalized(normals[0] + normals[1] + normals[2])),
+             normal = NormalAt(1 - side, *there);
+  if (std::max(Dot(normal, flat), Dot(normal, smooth)) > -0.5) return false;
   std::set<std::pair<uint32_t, uint32_t>> tried;
   for (const uint32_t j : near) {
     const TreeTriangle& other = trees_[1 - side][j];
