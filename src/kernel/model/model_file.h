@@ -26,7 +26,9 @@ class ModelFile final : public Of<Entity, Kind::ModelFile> {
   std::string file;                 // what it was read from, or written to last
   bool lacks_files = false;         // that its reader looked for: they aren't components of the tree
   Ref<Entity> bim_data;
-  std::function<void()> when_complete;  // what its reader has left to do when the files of the components are there
+  // What its reader has left to do when the files of the components are there. The assembly at the top does it before,
+  // too, as far as it can.
+  std::function<void()> when_complete;
 
   // Every occurrence that the roots lead to, each once: itself, its children, its prototype, its external data.
   std::vector<ProductOccurrence*> Occurrences() const;

@@ -98,7 +98,6 @@ class Reader {
     if (root.children().empty()) return;
     model_.when_complete = [&root, shown = ReadShownComponents(ComponentSection(model_file_), palette_),
                             unit = model_.unit] { ShowWithin(root, shown, unit); };
-    model_.when_complete();  // files of components that are hidden needn't be read
   }
 
   // Newer files keep some streams in another folder.
