@@ -70,18 +70,23 @@ void FaceComparison::FindRest(int side, uint32_t triangle, std::span<const uint3
 
 // From the exact surface here to those there. The face of another part that touches it from the other side is no
 // counterpart: then one of those that look the same way must be there too.
-bool FaceComparison::Differs(int side, const Polygon& polygon, std::span<const uint32_t> near) {
+bool FaceComparison::Differs(int side, uint32_t triangle, const Polygon& polygon, std::span<const uint32_t> near) {
   const auto here = exact_[side].Project(AreaAndCenter(polygon).second);
   const auto there = here ? exact_[1 - side].Project(here->point) : std::nullopt;
   if (!there || std::abs(there->distance) > tolerance_) return true;
-  const Vec3 normal = Normalized(Cross(polygon[1] - polygon[0], polygon.back() - polygon[0]));
-  if (Dot(NormalAt(1 - side, *there), normal) > -0.5) return false;
+  // Triangles may be folded at rough borders, and have no normal at poles: there the surface tells.
+  const PlacedMesh& own = items(side)[trees_[side][triangle].owner];
+  const auto& normals = own.part->triangles[trees_[side][triangle].number].normals;
+  const Vec3 flat = Normalized(Cross(polygon[1] - polygon[0], polygon.back() - polygon[0])),
+             smooth = own.placement.TransformNormal(Normalized(normals[0] + normals[1] + normals[2])),
+             normal = NormalAt(1 - side, *there);
+  if (std::max(Dot(normal, flat), Dot(normal, smooth)) > -0.5) return false;
   std::set<std::pair<uint32_t, uint32_t>> tried;
   for (const uint32_t j : near) {
-    const TreeTriangle& triangle = trees_[1 - side][j];
-    const PlacedMesh& item = items(1 - side)[triangle.owner];
-    const MeshTriangle& t = item.part->triangles[triangle.number];
-    if (!tried.emplace(triangle.owner, t.face).second) continue;
+    const TreeTriangle& other = trees_[1 - side][j];
+    const PlacedMesh& item = items(1 - side)[other.owner];
+    const MeshTriangle& t = item.part->triangles[other.number];
+    if (!tried.emplace(other.owner, t.face).second) continue;
     const Vec3 point = item.placement.Inverse().TransformPoint(here->point);
     const Vec2 guess = (t.uv[0] + t.uv[1] + t.uv[2]) * (1. / 3);
     if (std::abs(item.part->exact->ProjectorOf(t.face).Project(point, guess).distance) <= tolerance_) return false;
@@ -122,7 +127,7 @@ std::array<FaceComparison::Side, 2> FaceComparison::Compare(ProgressScope& progr
       const TreeTriangle& t = trees_[side][i];
       const uint32_t face = items(side)[t.owner].part->triangles[t.number].face;
       for (Polygon& polygon : rest)
-        if (Differs(side, polygon, near)) sides[side][starts[t.owner] + face].rest.push_back(std::move(polygon));
+        if (Differs(side, i, polygon, near)) sides[side][starts[t.owner] + face].rest.push_back(std::move(polygon));
       StopIf(phase.Step());
     }
   }

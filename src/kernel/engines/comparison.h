@@ -24,7 +24,7 @@ class FaceComparison {
 
  private:
   void FindRest(int side, uint32_t triangle, std::span<const uint32_t> near, std::vector<Polygon>& rest) const;
-  bool Differs(int side, const Polygon& polygon, std::span<const uint32_t> near);
+  bool Differs(int side, uint32_t triangle, const Polygon& polygon, std::span<const uint32_t> near);
   Vec3 NormalAt(int side, const Projection::Place& place) const;
 
   Projection exact_[2];

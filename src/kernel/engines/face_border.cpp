@@ -266,19 +266,40 @@ Vec3 FaceBorder::NearestOn(const Edge& edge, Vec3 p) {
     const double t = ElCLib::InPeriod(ElCLib::Parameter(circle, ToPnt(p)), first, first + 2 * M_PI);
     if (t <= last) nearest = kernel::ToVec(ElCLib::Value(t, circle).XYZ());
   } else {
-    nearest = Downhill(edge, p);
+    nearest = NearestOnTurns(edge, p);
   }
   return kernel::Distance(vertex, p) < kernel::Distance(nearest, p) ? vertex : nearest;
 }
 
-// From the nearest sample along the curve.
-Vec3 FaceBorder::Downhill(const Edge& edge, Vec3 p) {
+// From the nearest sample along the curve, and from those of other turns that may come nearer.
+Vec3 FaceBorder::NearestOnTurns(const Edge& edge, Vec3 p) {
+  const auto square = [&](size_t i) {
+    const Vec3 d = edge.samples[i].second - p;
+    return Dot(d, d);
+  };
+  const size_t count = edge.samples.size();
+  size_t first = 0;
+  double least = square(0);
+  for (size_t i = 1; i < count; ++i)
+    if (const double s = square(i); s < least) least = s, first = i;
+  Vec3 nearest = Downhill(edge, p, first);
+  double best = kernel::Distance(nearest, p);
+  const double limit = (best + edge.reach / 2) * (best + edge.reach / 2);
+  for (size_t i = 0; i < count; ++i) {
+    const double s = square(i);
+    if (s >= limit || i == first) continue;
+    if ((i > 0 && square(i - 1) < s) || (i + 1 < count && square(i + 1) <= s)) continue;
+    const Vec3 other = Downhill(edge, p, i);
+    if (const double distance = kernel::Distance(other, p); distance < best) best = distance, nearest = other;
+  }
+  return nearest;
+}
+
+Vec3 FaceBorder::Downhill(const Edge& edge, Vec3 p, size_t sample) {
   const BRepAdaptor_Curve& curve = edge.curve;
   const double first = curve.FirstParameter(), last = curve.LastParameter();
-  double from = first, least = std::numeric_limits<double>::max();
-  Vec3 nearest;
-  for (const auto& [at, sample] : edge.samples)
-    if (const Vec3 d = sample - p; Dot(d, d) < least) least = Dot(d, d), from = at, nearest = sample;
+  auto [from, nearest] = edge.samples[sample];
+  double least = Dot(nearest - p, nearest - p);
   double t = from;
   for (int step = 0; step < 20; ++step) {
     gp_Pnt on;

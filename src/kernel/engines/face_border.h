@@ -50,7 +50,8 @@ class FaceBorder {
   bool IsWithin(Vec2 uv) const;
   bool IsLeftOf(const Piece& piece, Vec2 uv) const;
   static Vec3 NearestOn(const Edge& edge, Vec3 p);
-  static Vec3 Downhill(const Edge& edge, Vec3 p);
+  static Vec3 NearestOnTurns(const Edge& edge, Vec3 p);
+  static Vec3 Downhill(const Edge& edge, Vec3 p, size_t sample);
 
   std::vector<Geom2dAdaptor_Curve> curves_;
   std::vector<Piece> pieces_;

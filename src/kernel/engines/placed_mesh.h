@@ -53,6 +53,7 @@ struct PartMesh {
   std::vector<bool> is_lost;          // for exact ones: which faces can't be evaluated or meshed, as the host was told
   std::vector<double> sags;           // how far the mesh may lie from each face; for exact ones
   double sag = 0;                     // the largest
+  bool is_closed = false;             // by the edges of an exact body: its mesh may have cracks
 
   uint32_t EdgeBetween(uint32_t a, uint32_t b) const;  // kNoIndex for none
   const TriangleTree& Tree() const;                    // of the part where it was modelled; made when somebody asks
