@@ -382,7 +382,7 @@ void BodyCut::CheckAgainstMesh(uint32_t face) const {
     const Polygon rest = Clipped(corners, [&](Vec3 p) { return -plane.Height(p + center); });
     for (size_t k = 2; k < rest.size(); ++k) add(rest[0], rest[k - 1], rest[k]);
   }
-  for (const TopoDS_Face& rest : rest_[face]) AddFace(rest, {}, 4, center, exact, &volume);
+  for (const TopoDS_Face& rest : rest_[face]) AddFace(rest, 4, center, exact, &volume);
   const double size = box.Diagonal(), room = kShare * whole + 4 * mesh_.sags[face] * size;
   if (std::abs(exact.mass - mesh.mass) > room || Length(exact.first - mesh.first) > room * size ||
       std::abs(volume.mass - mesh_volume.mass) > room * size)
