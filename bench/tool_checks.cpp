@@ -219,8 +219,7 @@ void Meshes(Model& model) {
     const double off = std::max(Distance(seen.min, body.box.min), Distance(seen.max, body.box.max));
     if (off > 3 * fine.sag + 1e-3 * body.box.Diagonal())
       Wrong("body %zu has a box that is %g off its mesh", body.number, off);
-    if (const auto lost = std::ranges::count(fine.is_lost, true))
-      Wrong("body %zu lacks %ld faces in its mesh", body.number, lost);
+    if (!fine.lost.empty()) Wrong("body %zu lacks %zu faces in its mesh", body.number, fine.lost.size());
   });
 }
 

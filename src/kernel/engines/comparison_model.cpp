@@ -81,7 +81,7 @@ ComparisonModel CompareFaces(const std::vector<PlacedBody>& before, const std::v
     const Ref<ItemSet> groups[2] = {MakeSet("DontMatch"), MakeSet("Match")};
     const Ref<ItemSet> cut = MakeSet(side == 0 ? "Old Faces" : "New Faces");
     for (const FaceComparison::Face& face : sides[side]) {
-      if (comparison.items(side)[face.item].part->is_lost[face.face]) continue;  // nobody knows
+      if (comparison.items(side)[face.item].part->lost.contains(face.face)) continue;  // nobody knows
       const bool matches = face.rest.empty();
       const Ref<BrepModel> item = SingleFace(comparison.items(side)[face.item], face.face);
       Graphics& graphics = item->EditGraphics();

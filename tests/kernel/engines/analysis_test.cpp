@@ -28,6 +28,7 @@
 #include <random>
 #include <thread>
 
+#include "base/report.h"
 #include "kernel/engines/collision.h"
 #include "kernel/engines/comparison.h"
 #include "kernel/engines/face_point_test.h"
@@ -792,12 +793,41 @@ TEST_F(EnginesTest, OneLostFaceCostsItself) {
   const uint32_t lost = 2;
   item.brep->Faces()[lost]->SetSurface(nullptr);
   const PlacedMesh mesh = At(item);
-  for (uint32_t i = 0; i < 6; ++i) EXPECT_EQ(mesh.part->is_lost[i], i == lost);
+  for (uint32_t i = 0; i < 6; ++i) EXPECT_EQ(mesh.part->lost.contains(i), i == lost);
   EXPECT_EQ(mesh.part->triangles.size(), 10u);
+  static std::string reports;  // also of a mesh that was kept
+  SetReportSink([](Severity, const char*, const char* text) { reports += text; });
+  PartMeshes(PartMeshes::Exact).At(item, {});
+  SetReportSink(nullptr);
+  EXPECT_THAT(reports, testing::HasSubstr("1 of the 6 faces"));
   Projection projection({mesh});
   const auto place = projection.Project({0.5, 1, 5});
   ASSERT_TRUE(place);
   EXPECT_NEAR(place->distance, 2, 1e-9);
+}
+
+// Where a face is lost, a section would lack an outline, or a part of one.
+TEST_F(EnginesTest, SectionsThroughLostFacesAreRefused) {
+  auto& item = static_cast<BrepModel&>(Item(DrilledPlate()));
+  const PlacedMesh whole = PartMeshes(PartMeshes::Exact).At(item, {});
+  const auto is_drill = [](const Face* face) { return Is<SurfaceCylinder>(face->surface()); };
+  const std::vector<Face*> faces(item.brep->Faces().begin(), item.brep->Faces().end());
+  (*std::ranges::find_if(faces, is_drill))->SetSurface(nullptr);
+  const PlacedMesh drilled = At(item);
+  ASSERT_EQ(drilled.part->lost.size(), 1u);
+  const auto area = [](const PlacedMesh& mesh, Vec3 at, Vec3 normal) {
+    double sum = 0;
+    for (const auto& piece : Section(at, normal).ItemsOf(mesh, {true, true}))
+      if (const auto* const face = As<BrepModel>(piece.get())) sum += PropertiesOf(*face->brep).surface.mass;
+    return sum;
+  };
+  EXPECT_THROW(area(drilled, {5, 5, 1}, {0, 0, 1}), GeometryError);  // all outlines close, but the hole has none
+  EXPECT_THROW(area(drilled, {5, 5, 1}, {1, 0, 0}), GeometryError);
+  EXPECT_NEAR(area(drilled, {2, 5, 1}, {1, 0, 0}), 20, 1e-6);
+
+  const auto torn = CopyOf(*whole.part);
+  std::erase_if(torn->triangles, [](const MeshTriangle& t) { return t.face == 0; });
+  EXPECT_THROW(area({torn, {}}, {5, 5, 1}, {1, 1, 1}), GeometryError);
 }
 
 // Each thread has models of its own; the store of their meshes is one.
