@@ -10,11 +10,13 @@
 
 namespace kvn::kernel {
 
-// Twelve times round a rod, between two slopes.
-inline TopoDS_Shape ThreadFace() {
+// Around a rod between two slopes, by angles.
+inline TopoDS_Shape PieceOfThread(double start, double turn, double height) {
   const Handle(Geom_Surface) rod = new Geom_CylindricalSurface(gp_Ax3(), 2);
-  const double turns = 75;
-  const gp_Pnt2d corners[] = {{1, 0}, {1 + turns, 12}, {1 + turns, 12.5}, {1, 0.5}};
+  constexpr double kSlope = 0.16, kWidth = 0.5;
+  const double end = start + turn, rise = kSlope * turn;
+  const gp_Pnt2d corners[] = {
+      {start, height}, {end, height + rise}, {end, height + rise + kWidth}, {start, height + kWidth}};
   BRepBuilderAPI_MakeWire border;
   for (int i = 0; i < 4; ++i) {
     const gp_Pnt2d &from = corners[i], &to = corners[(i + 1) % 4];
@@ -25,5 +27,8 @@ inline TopoDS_Shape ThreadFace() {
   BRepLib::BuildCurves3d(face);
   return face;
 }
+
+// Twelve times round.
+inline TopoDS_Shape ThreadFace() { return PieceOfThread(1, 75, 0); }
 
 }  // namespace kvn::kernel

@@ -20,6 +20,7 @@
 #include "base/report.h"
 #include "kernel/engines/body_operation.h"
 #include "kernel/engines/placed_mesh.h"
+#include "kernel/engines/turns.h"
 #include "kernel/geometry/error.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/place.h"
@@ -152,6 +153,7 @@ class Healing {
   void JoinNeighbours() try {
     ShapeUpgrade_UnifySameDomain joining(shape_);
     joining.KeepShapes(Borders());
+    joining.KeepShapes(EdgesBetweenTurns(shape_));
     joining.Build();
     const TopoDS_Shape& joined = joining.Shape();
     if (joined.IsSame(shape_)) return;

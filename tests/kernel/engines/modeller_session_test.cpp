@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 #include <BRepAlgoAPI_Fuse.hxx>
+#include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakeTorus.hxx>
@@ -18,6 +19,7 @@
 #include "kernel/model/place.h"
 #include "kernel/model/product_occurrence.h"
 #include "kernel/tessellation/triangles.h"
+#include "kernel/thread_face.h"
 #include "kernel/topology/shape.h"
 
 namespace kvn::kernel {
@@ -149,6 +151,21 @@ TEST_F(ModellerSessionTest, WhatLooksDifferentStaysApart) {
   const Tag part = Add(*halves);
   Heal(part);
   EXPECT_EQ(BodyOf(part).Faces().size(), 4u);
+}
+
+// Open CASCADE never ended when it made one of more than a turn.
+TEST_F(ModellerSessionTest, ThreadsAreJoinedTurnByTurn) {
+  constexpr int kHalves = 7;
+  BRepBuilderAPI_Sewing sewing;
+  for (int i = 0; i < kHalves; ++i) sewing.Add(PieceOfThread(i % 2 * M_PI, M_PI, 0.16 * M_PI * i));
+  sewing.Perform();
+  const Ref<BrepModel> thread = Make<BrepModel>(FromShape(sewing.SewedShape()), false);
+  ASSERT_EQ(thread->brep->Faces().size(), size_t{kHalves});
+  const double area = PropertiesOf(*thread->brep, {}, 1).surface.mass;
+  const Tag part = Add(*thread);
+  Heal(part);
+  EXPECT_EQ(BodyOf(part).Faces().size(), 4u);
+  EXPECT_NEAR(PropertiesOf(BodyOf(part), {}, 1).surface.mass, area, 1e-6 * area);
 }
 
 TEST_F(ModellerSessionTest, NoFaceIsLost) {
