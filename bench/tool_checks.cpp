@@ -28,6 +28,7 @@
 #include <filesystem>
 #include <map>
 #include <numeric>
+#include <optional>
 #include <random>
 #include <set>
 
@@ -225,19 +226,54 @@ void Meshes(Model& model) {
 
 // --- planes
 
+struct CutPlane {
+  Vec3 at, normal;
+  bool is_corner = false;  // with a second one, upright on the first
+};
+
+// Along the largest of its flat faces, if it has any.
+std::optional<CutPlane> PlaneOfFace(const PartMesh& part) {
+  struct Sum {
+    double area = 0;
+    CutPlane plane;
+    bool is_flat = true;
+  };
+  std::vector<Sum> faces(part.face_count);
+  for (const MeshTriangle& t : part.triangles) {
+    const Vec3 a = part.points[t.points[0]];
+    const Vec3 area = Cross(part.points[t.points[1]] - a, part.points[t.points[2]] - a);
+    if (area == Vec3()) continue;
+    Sum& face = faces[t.face];
+    if (face.area == 0) face.plane = {a, Normalized(area)};
+    face.is_flat &= std::abs(Dot(face.plane.normal, t.normals[0])) > 1 - 1e-9;
+    face.area += Length(area);
+  }
+  std::erase_if(faces, [](const Sum& face) { return !face.is_flat || face.area == 0; });
+  if (faces.empty()) return {};
+  return std::ranges::max_element(faces, {}, &Sum::area)->plane;
+}
+
 void Cuts(Model& model) {
+  PartMeshes meshes(PartMeshes::Exact);
   ForEachBody(model, true, [&](const Body& body) {
-    const Vec3 normals[] = {{1, 0, 0}, {0, 0, 1}, model.Direction()};
-    for (const Vec3 normal : normals) {
-      const Vec3 at = body.Middle() + model.Direction() * (0.05 * body.box.Diagonal());
+    const auto inside = [&] { return body.Middle() + model.Direction() * (0.05 * body.box.Diagonal()); };
+    std::vector<CutPlane> planes{{inside(), {1, 0, 0}},
+                                 {inside(), {0, 0, 1}},
+                                 {inside(), model.Direction()},
+                                 {inside(), {0, 1, 0}, true},
+                                 {body.box.max, {0, 0, 1}}};
+    if (const auto plane = PlaneOfFace(*meshes.At(*body.item, {}).part)) planes.push_back(*plane);
+    for (const auto& [at, normal, is_corner] : planes) {
       const Vec3 x = Normalized(Cross(normal, std::abs(normal.x) < 0.7 ? Vec3{1, 0, 0} : Vec3{0, 1, 0}));
       double sum = 0;
       bool is_mesh = false;
-      for (const double side : {1., -1.})
-        for (const CutPiece& piece :
-             CutAlong({{at, at + x}, Cross(normal, x), normal * side}, {{body.item, {}}}, progress, 1))
+      for (const double side : {1., -1.}) {
+        CutProfile profile{{at, at + x}, Cross(normal, x), normal * side};
+        if (is_corner) profile.points.push_back(at + x + normal);
+        for (const CutPiece& piece : CutAlong(profile, {{body.item, {}}}, progress, 1))
           sum += VolumeOf(*piece.item), is_mesh |= Is<PolyBrepModel>(piece.item.get());
-      if (!IsNear(sum, body.size.volume.mass, is_mesh ? 0.01 : 1e-3))
+      }
+      if (!IsNear(sum, body.size.volume.mass, 1e-3))
         Wrong("body %zu has a volume of %g, its parts %g%s (at %.9g,%.9g,%.9g normal %.9g,%.9g,%.9g)", body.number,
               body.size.volume.mass, sum, is_mesh ? " as a mesh" : "", at.x, at.y, at.z, normal.x, normal.y, normal.z);
     }
