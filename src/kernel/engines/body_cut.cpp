@@ -9,7 +9,6 @@
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
-#include <TopoDS_Compound.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <TopoDS_Shell.hxx>
 #include <algorithm>
@@ -397,14 +396,6 @@ bool IsClosed(const TopoDS_Shape& owner) {
   return shells.More();
 }
 
-TopoDS_Shape Together(const std::vector<TopoDS_Shape>& parts) {
-  TopoDS_Compound all;
-  BRep_Builder builder;
-  builder.MakeCompound(all);
-  for (const TopoDS_Shape& part : parts) builder.Add(all, part);
-  return all;
-}
-
 bool IsWithin(const TopoDS_Shape& shell, const TopoDS_Shape& solid) {
   BRepClass3d_SolidClassifier classifier(solid);
   classifier.Perform(BRep_Tool::Pnt(TopoDS::Vertex(TopExp_Explorer(shell, TopAbs_VERTEX).Current())), 1e-7);
@@ -490,7 +481,7 @@ TopoDS_Shape BodyCut::Run(BRepTools_History& history) {
   std::vector<TopoDS_Shape> raw, bodies;
   for (const Rest& rest : parts) std::ranges::copy(rest.All(), std::back_inserter(raw));
   if (raw.empty()) return {};
-  const TopoDS_Shape all = Together(raw);
+  const TopoDS_Shape all = CompoundOf(raw);
   BodyFinisher finisher(1e-3);
   if (const auto problems = finisher.Finish(all, complete); !problems.empty()) throw GeometryError(problems[0].why);
   for (TopExp_Explorer shell(all, TopAbs_SHELL); shell.More(); shell.Next())
@@ -511,7 +502,7 @@ TopoDS_Shape BodyCut::Run(BRepTools_History& history) {
     const std::vector<TopoDS_Shape> own = rest.is_solid ? SolidsOf(rest.with_lid, rest.others) : rest.All();
     bodies.insert(bodies.end(), own.begin(), own.end());
   }
-  return bodies.size() == 1 ? bodies[0] : Together(bodies);
+  return bodies.size() == 1 ? bodies[0] : CompoundOf(bodies);
 }
 
 }  // namespace
